@@ -16,8 +16,7 @@ struct RvoElementItem : zObject {
     } links;
     RvoElementItem* ParentItem = nullptr; // the item whose RefTab holds this one
     z32s ItemRegistered = 1;
-    z32u RunPass = 0;        // the last run that has reached the item
-    bool IsPlaceDue = false; // of a surface that no run has used since it was marked
+    z32u RunPass = 0; // the last run that has reached the item
 
     Owned<zArrayList> RefTab;      // of RvoElementItem*
     Owned<zArrayList> RefIndexTab; // of z16s: the ID of each
