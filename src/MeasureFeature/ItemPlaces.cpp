@@ -160,7 +160,9 @@ RvoCoordinate coordinateShownAt(const RvoElementItem& item, const RvoTransform3D
     return at;
 }
 
-const RvoElementItem* groundOf(const RvoElementItem& plane, const Items<RvoElementItem*>& others) {
+// The first plane of an item's group, when the height map was laid on it before some of the others were
+// measured: these lie above it. Null when all of them were measured on the same heights.
+static const RvoElementItem* groundOf(const RvoElementItem& plane, const Items<RvoElementItem*>& others) {
     const RvoElementItem* const group = plane.ParentItem;
     const bool isInGroup = group && group->block.Type == RvoItemType_Group;
     const RvoElementItem* const ground = isInGroup ? referencesOf(*group)[0] : &plane;
@@ -171,6 +173,27 @@ const RvoElementItem* groundOf(const RvoElementItem& plane, const Items<RvoEleme
     const bool isLaid = plane.block.Command == RvoCommand_PlaneDetect && ground && isMeasured(ground) &&
                         (planeItem::alignsMap.of(ground) || (isInGroup && planeItem::alignsMap.of(group)));
     return isLaid && std::any_of(others.begin(), others.end(), isBehind) ? ground : nullptr;
+}
+
+// As the height map shows it once it was laid on a plane.
+static RvoCoordinate above(const RvoElementItem& ground, RvoCoordinate own) {
+    const zPoint3d64f up = RvoGeomCommon_Normale(ground.block.Coordinate),
+                      from = positionOf(own) - positionOf(ground.block.Coordinate),
+                      normal = RvoGeomCommon_Normale(own);
+    const z64f slopeX = -up.x / up.z, slopeY = -up.y / up.z;
+    own.Z = from.z - slopeX * from.x - slopeY * from.y;
+    own.C = 0;
+    RvoGeomCommon_AngleFromNormal(
+        &own.A, &own.B,
+        normalized(zPoint3d64f{normal.x + normal.z * slopeX, normal.y + normal.z * slopeY, normal.z}));
+    return own;
+}
+
+RvoCoordinate placeAmong(const RvoElementItem& item, const Items<RvoElementItem*>& others) {
+    if (needCommonFrame(others)) return placeOf(item, true);
+    const RvoElementItem* const ground = groundOf(item, others);
+    const RvoCoordinate own = placeOf(item, false);
+    return ground ? above(*ground, own) : own;
 }
 
 zResult constructPoint(RvoElementItem* item) {
@@ -184,9 +207,8 @@ zResult constructPoint(RvoElementItem* item) {
     }
     if (sources.count != 2 || !sources[0] || !sources[1] || isLost(*sources[0]) || isLost(*sources[1]))
         return 1;
-    const bool isCommon = needCommonFrame(sources);
     const zResult status =
-        constructPointAt(item, nullptr, placeOf(*sources[0], isCommon), placeOf(*sources[1], isCommon));
+        constructPointAt(item, nullptr, placeAmong(*sources[0], sources), placeAmong(*sources[1], sources));
     if (status != 0 && status != 1) return status;
     return status == 1 && isMeasured(item)
                ? 1
@@ -196,13 +218,12 @@ zResult constructPoint(RvoElementItem* item) {
 zResult constructPlane(RvoElementItem* item) {
     constexpr z64s most = 3;
     const Items<RvoElementItem*> sources = referencesOf(*item);
-    const bool isCommon = needCommonFrame(sources);
     PlaneSource found[most];
     z64f size = 0;
     for (z64s i = 0; i < std::min(sources.count, most); ++i) {
         if (!sources[i] || isLost(*sources[i])) return 1;
         const zPoint3d64f& own = sources[i]->block.Dimension;
-        found[i] = {sources[i]->block.Type, placeOf(*sources[i], isCommon), own.x};
+        found[i] = {sources[i]->block.Type, placeAmong(*sources[i], sources), own.x};
         size = std::max({size, own.x, own.y, own.z});
     }
     RvoCoordinate plane;

@@ -32,6 +32,9 @@ bool needCommonFrame(const Items<RvoElementItem*>& items);
 
 // The coordinate record of an item, with the z axis along a line; if wanted, in the frame of all sensors.
 RvoCoordinate placeOf(const RvoElementItem& item, bool inCommonFrame);
+// The same as it is to be compared with the others. Where the height map was laid on a plane before some of
+// them were measured, that plane and those of its group lie as the map has them since then.
+RvoCoordinate placeAmong(const RvoElementItem& item, const Items<RvoElementItem*>& others);
 
 // Where a tool for height maps looks: in a box around a centre, which is turned about the anchor with it.
 struct MapBox {
@@ -47,10 +50,6 @@ MapBox mapBoxOf(const RvoElementItem& region, bool isMirrored);
 RvoCoordinate shownPlaceOf(const RvoElementItem& item);
 // The coordinate of an item that a view is to have at the pose.
 RvoCoordinate coordinateShownAt(const RvoElementItem& item, const RvoTransform3D& pose);
-
-// The first plane of an item's group, when the height map was laid on it before some of the others were
-// measured: these lie above it. Null when all of them were measured on the same heights.
-const RvoElementItem* groundOf(const RvoElementItem& plane, const Items<RvoElementItem*>& others);
 
 // Constructs a point from its references: mostly two, and one for a centre.
 zResult constructPoint(RvoElementItem* item);

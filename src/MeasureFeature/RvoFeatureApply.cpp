@@ -91,29 +91,15 @@ struct PlacedLine {
 
 class Places {
 public:
-    explicit Places(const RvoElemFeature& feature)
-        : items_(referencesOf(feature)), isCommon_(needCommonFrame(items_)) {}
+    explicit Places(const RvoElemFeature& feature) : items_(referencesOf(feature)) {}
     // A point and the direction of a line or of a plane's normal.
     PlacedLine of(const RvoElementItem& item) const {
-        const RvoCoordinate place = placeOf(item, isCommon_);
-        const PlacedLine own = {positionOf(place), RvoGeomCommon_Normale(place)};
-        const RvoElementItem* const ground = isCommon_ ? nullptr : groundOf(item, items_);
-        return ground ? above(*ground, own) : own;
+        const RvoCoordinate place = placeAmong(item, items_);
+        return {positionOf(place), RvoGeomCommon_Normale(place)};
     }
 
 private:
-    // As the height map shows it once it was laid on a plane.
-    static PlacedLine above(const RvoElementItem& ground, const PlacedLine& own) {
-        const zPoint3d64f up = RvoGeomCommon_Normale(ground.block.Coordinate),
-                          from = own.point - positionOf(ground.block.Coordinate);
-        const z64f slopeX = -up.x / up.z, slopeY = -up.y / up.z;
-        const zPoint3d64f normal = {own.direction.x + own.direction.z * slopeX,
-                                    own.direction.y + own.direction.z * slopeY, own.direction.z};
-        return {{own.point.x, own.point.y, from.z - slopeX * from.x - slopeY * from.y}, normalized(normal)};
-    }
-
     Items<RvoElementItem*> items_;
-    bool isCommon_;
 };
 
 // ---- two items

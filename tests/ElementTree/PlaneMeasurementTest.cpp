@@ -135,7 +135,10 @@ TEST_F(PlaneMeasurement, ComparesPlanesFromBeforeAndBehindAnAlignment) {
     RvoElemFeature *const distance = job.addFeatureOver({found[0], found[1]}, RvoFeatureType_PlaneToPlane),
                           *const angle =
                               job.addFeatureOver({found[0], found[1]}, RvoFeatureType_PlanePlaneAngle);
+    RvoElementItem* const foot = job.add(RvoItemType_Point, RvoCommand_PointOnPlane);
+    for (RvoElementItem* const source : {found[1], found[0]}) RvoElementItem_AddChildItem(foot, source);
     scan();
+    EXPECT_NEAR(RvoElementItem_Coordinate(foot).Z, 0, 0.001);
     EXPECT_NEAR(RvoElemFeature_Value(distance), step, 0.001);
     EXPECT_NEAR(RvoElemFeature_Value(angle), 0, 0.03);
     EXPECT_NEAR(RvoElementItem_Coordinate(found[0]).A,
