@@ -141,15 +141,20 @@ bool isMapMirrored(const RvoElementItem& box) {
 
 }
 
+static RvoCoordinate alongRows(const RvoElementItem& item, RvoCoordinate place) {
+    if (isCutFromMap(item)) place.C = 0;
+    return place;
+}
+
 RvoCoordinate shownPlaceOf(const RvoElementItem& item) {
-    if (!isBoxInMap(item)) return item.block.Coordinate;
+    if (!isBoxInMap(item)) return alongRows(item, item.block.Coordinate);
     const MapBox box = mapBoxOf(item, isMapMirrored(item));
     const zPoint3d64f middle = box.anchor + pointToOuter(box.turn, box.centre);
     return {.X = middle.x, .Y = middle.y, .Z = middle.z, .C = item.block.Coordinate.C};
 }
 
 RvoCoordinate coordinateShownAt(const RvoElementItem& item, const RvoTransform3D& pose) {
-    if (!isBoxInMap(item)) return RvoGeomCommon_CoordinateParams(pose);
+    if (!isBoxInMap(item)) return alongRows(item, RvoGeomCommon_CoordinateParams(pose));
     const z64f turn = std::atan2(pose.r10, pose.r00); // maps are only looked at from above
     const zPoint3d64f centre = pointToInner(aboutZ(turn), originOf(pose) - mapBoxOf(item, false).anchor);
     RvoCoordinate at = item.block.Coordinate;

@@ -30,3 +30,10 @@ inline bool isBoxInMap(const RvoElementItem& item) {
            isIn(*tool, {RvoCommand_PlaneLine, RvoCommand_VibrationCorrection, RvoCommand_SurfaceCurvature,
                         range(RvoCommand_PolynomialFit, RvoCommand_PolynomialOnMark)});
 }
+
+// Whether a tool cuts the box out of the map, whose rows it follows then, however it is turned.
+inline bool isCutFromMap(const RvoElementItem& item) {
+    return item.block.Type == RvoItemType_Region && item.ParentItem &&
+           isIn(*item.ParentItem,
+                {RvoCommand_SurfaceTransform, RvoCommand_ContourRoughness, RvoCommand_PlaneRoughness});
+}

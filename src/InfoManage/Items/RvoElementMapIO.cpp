@@ -587,7 +587,8 @@ zResult RvoElementMapIO_UpdateElementCoordinate(RvoElementMapIO* store, const Rv
     CHECK(store);
     for (const zArrayList* list : {store->ElementMap.get(), store->NewItemMap.get()})
         for (RvoElementItem* item : itemsIn(list))
-            if (item && !isBoxInMap(*item) && (!store->ItemRunning || movesWithResults(*item)))
+            if (item && !isBoxInMap(*item) && !isCutFromMap(*item) &&
+                (!store->ItemRunning || movesWithResults(*item)))
                 TRY(RvoElementItem_UpdateCoordinate(item, frame));
     if (!store->ItemRunning) systemItem::keepMove(itemsIn(store->ElementMap), frame);
     return 1;
