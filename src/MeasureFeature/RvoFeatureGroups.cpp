@@ -58,6 +58,7 @@ zResult evaluateGroup(RvoElemFeature* feature, Statistic statistic) {
                                              [&](const Quantity& q) { return q.featureTypes[statistic]; });
     if (!group || quantity == std::end(quantities)) return 1;
 
+    const bool isDirection = feature->block.Type == RvoFeatureType_AverageAngleC; // 0 to 180 degrees
     z64f sum = 0, highest = std::numeric_limits<z64f>::lowest(), lowest = std::numeric_limits<z64f>::max();
     z32s count = 0;
     for (const RvoElementItem* item : referencesOf(*group)) {
@@ -65,7 +66,7 @@ zResult evaluateGroup(RvoElemFeature* feature, Statistic statistic) {
         if (quantity->ofReference) item = measuredReference(*item);
         if (!item) continue;
         z64f value = quantity->value(item->block);
-        if (feature->block.Type == RvoFeatureType_AverageAngleC && count > 0) // 1 and 179 degrees are 2 apart
+        if (isDirection && count > 0) // 1 and 179 degrees are 2 apart
             value = sum / count + std::remainder(value - sum / count, 180);
         sum += value;
         highest = std::max(highest, value);
@@ -73,7 +74,9 @@ zResult evaluateGroup(RvoElemFeature* feature, Statistic statistic) {
         ++count;
     }
     if (count == 0) return 1;
-    setMeasured(*feature, statistic == average ? sum / count : statistic == maximum ? highest : lowest);
+    z64f mean = sum / count;
+    if (isDirection) mean -= 180 * std::floor(mean / 180);
+    setMeasured(*feature, statistic == average ? mean : statistic == maximum ? highest : lowest);
     return 1;
 }
 

@@ -254,7 +254,7 @@ struct TestGroup {
 TEST(FeatureApplyTest, SumsUpTheChildrenOfAGroup) {
     TestGroup parts, templates;
     RvoElementItem_SetCommand(templates.group, RvoCommand_GroupUserRegions);
-    for (const auto& [height, direction] : {std::pair(2.0, 2.0), {1.0, 179.0}, {4.5, 5.0}})
+    for (const auto& [height, direction] : {std::pair(2.0, 2.0), {1.0, 177.0}, {4.5, 178.0}})
         parts.addPart({.C = direction}, {10, 20, height});
     const auto value = [&](auto* evaluate, z32s type) {
         return evaluated(evaluate, type, {templates.group, parts.group});
@@ -264,7 +264,7 @@ TEST(FeatureApplyTest, SumsUpTheChildrenOfAGroup) {
     EXPECT_EQ(value(RvoElement_FeatureMaximumValue, 44), 4.5);
     EXPECT_EQ(value(RvoElement_FeatureMinimumValue, 45), 1);
     EXPECT_EQ(value(RvoElement_FeatureAverageValue, 49), 20);
-    EXPECT_NEAR(value(RvoElement_FeatureAverageValue, 54), 2, 1e-9); // 179 degrees are -1
+    EXPECT_NEAR(value(RvoElement_FeatureAverageValue, 54), 179, 1e-9); // 2 degrees are 182
     EXPECT_EQ(value(RvoElement_FeatureMaximumValue, 43), notMeasured);
 
     // Areas stand in the child itself, heights in the item that it refers to.

@@ -89,7 +89,8 @@ constexpr struct {
     {RvoCommand_MergeWide, editSlotHighThreshold, &RvoElementItemParams::Sensitivity2, {2, 3, 4}},
 };
 
-// Stored with the item, but nothing goes by it.
+// Stored with the item, but nothing goes by it, or something else than it says: profiles whose roughness is
+// measured take three slots, and their size, for settings that only hosts know.
 constexpr CodeRange boxes = range(RvoCommand_RegionBoundingBox, RvoCommand_RegionSegmentedBox);
 constexpr CodeRange anyCommand = range(0, RvoCommand_MaskDrawn);
 constexpr CodeRange bands = range(RvoCommand_ContourRidge, RvoCommand_ContourRoof);
