@@ -262,7 +262,8 @@ zResult RvoElement_Export3dContour(RvoElement* element, const char* path, z32s i
     CHECK(element);
     RvoElementItem* const item = RvoElementMapIO_ItemAfterID(element->ElementMapIO, itemId);
     const zResult status = item ? RvoElementMapIO_Export3dContour(item, path, 0) : 0;
-    if (!status && !(item && profilePointsOf(*item).count)) // those of up to three points are written, too
+    const bool isContour = item && item->block.Type == RvoItemType_Contour3D && profilePointsOf(*item).count;
+    if (!status && !isContour) // those of up to three points are written, too
         return refuseExport(element, path, "\"%s\" was not saved: the item has no contour.");
     TRY(endStoring(element, path, 1));
     return status;
