@@ -243,7 +243,7 @@ enum RvoCommand : z32s {
     // whatever its angles are; C turns only the rows.
     // With RvoResolutionMode_Customized and RvoOverlapMode_Parts it cuts parts out of the scans of a belt,
     // each whole and once: RvoGlobalParams_SetMinimumHeight and SetMaximumLength say how high they are at
-    // least and how long at most. In other resolutions every frame is a map of its own.
+    // least and how long at most. In other resolutions, or fed height maps, every frame is a map of its own.
     RvoCommand_MergeWide = 7020,
     // Sensors around a moving part, with a gauge plate; so does DoublePyramidAlign.
     RvoCommand_AlignRing = 7021,
