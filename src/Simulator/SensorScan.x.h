@@ -112,12 +112,15 @@ zResult finishSlot(RvoSimulator* simulator, RvoSimulatorSlot& slot, const SightL
     const z64f noise = sensorNoise(simulator);
     slot.lowest = all.low * grid.pitch.z - noise / 2;
     slot.highest = all.high * grid.pitch.z + noise / 2;
-    return runInBands(simulator->jobQueue, workers, 0, rows, [&](z64s begin, z64s end) -> zResult {
+    const z64f steps = std::min(noise / grid.pitch.z, 1e9);
+    const z32s half = toInt32(std::ceil(steps / 2));
+    const z64f middle = half - steps / 2 + 0.5; // positive numbers are rounded faster
+    const auto noiseAt = [=, seed = simulator->seed](z64s i) {
+        return steps > 0 ? z32s(randomAt(seed, z64u(i)) * steps + middle) - half : 0;
+    };
+    return runInBands(simulator->jobQueue, workers, 0, rows, [=](z64s begin, z64s end) -> zResult {
         for (z64s i = begin * heights.columns; i < end * heights.columns; ++i)
-            heights.data[i] = mask.data[i] > 0
-                                  ? heights.data[i] + roundInt32((randomAt(simulator->seed, z64u(i)) - 0.5) *
-                                                                 noise / grid.pitch.z)
-                                  : all.low;
+            heights.data[i] = mask.data[i] > 0 ? heights.data[i] + noiseAt(i) : all.low;
         return 1;
     });
 }
