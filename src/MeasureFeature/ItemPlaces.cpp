@@ -168,15 +168,24 @@ RvoCoordinate coordinateShownAt(const RvoElementItem& item, const RvoTransform3D
 // The first plane of an item's group, when the height map was laid on it before some of the others were
 // measured: these lie above it. Null when all of them were measured on the same heights.
 static const RvoElementItem* groundOf(const RvoElementItem& plane, const Items<RvoElementItem*>& others) {
-    const RvoElementItem* const group = plane.ParentItem;
-    const bool isInGroup = group && group->block.Type == RvoItemType_Group;
-    const RvoElementItem* const ground = isInGroup ? referencesOf(*group)[0] : &plane;
+    // What is constructed on a plane takes it from its group, which isn't known then.
+    const auto groupOf = [](const RvoElementItem& item) {
+        const RvoElementItem* const parent = item.ParentItem;
+        return parent && parent->block.Type == RvoItemType_Group ? parent : nullptr;
+    };
+    const RvoElementItem* const group = groupOf(plane);
+    const RvoElementItem* const ground = group                           ? referencesOf(*group)[0]
+                                         : plane.block.SiblingIndex == 0 ? &plane
+                                                                         : nullptr;
+    const auto isMember = [&](const RvoElementItem& other) {
+        return other.block.Command == plane.block.Command &&
+               (group && groupOf(other) ? groupOf(other) == group : other.block.SiblingIndex > 0);
+    };
     const auto isBehind = [&](const RvoElementItem* other) {
-        const bool isMember = isInGroup && other && other->ParentItem == group;
-        return other && !isMember && other->block.ID > plane.block.ID && liesInMap(*other);
+        return other && !isMember(*other) && other->block.ID > plane.block.ID && liesInMap(*other);
     };
     const bool isLaid = plane.block.Command == RvoCommand_PlaneDetect && ground && isMeasured(ground) &&
-                        (planeItem::alignsMap.of(ground) || (isInGroup && planeItem::alignsMap.of(group)));
+                        (planeItem::alignsMap.of(ground) || (group && planeItem::alignsMap.of(group)));
     return isLaid && std::any_of(others.begin(), others.end(), isBehind) ? ground : nullptr;
 }
 

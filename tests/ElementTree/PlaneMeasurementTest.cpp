@@ -146,6 +146,28 @@ TEST_F(PlaneMeasurement, ComparesPlanesFromBeforeAndBehindAnAlignment) {
                 0.02); // its own tilt
 }
 
+// They were measured on the same heights.
+TEST_F(PlaneMeasurement, ConstructsOnPlanesOfAnAlignedGroup) {
+    RvoPlaneParams_SetUseAlignment(planes, 1, 0);
+    addPlanes(2);
+    std::vector<RvoElementItem*> found;
+    for (z32s i = 0; i < RvoElement_Count(job); ++i)
+        if (RvoElementItem* const item = RvoElement_FindElemetItemIndex(job, i);
+            RvoElementItem_Type(item) == RvoItemType_Plane)
+            found.push_back(item);
+    ASSERT_EQ(found.size(), 2u);
+    const z64f expected = step / std::sqrt(1 + slopeX * slopeX + slopeY * slopeY);
+    RvoElementItem* const foot = job.add(RvoItemType_Point, RvoCommand_PointOnPlane);
+    for (RvoElementItem* const source : {found[1], found[0]}) {
+        ASSERT_EQ(RvoElementItem_AddChildItem(foot, source), 1);
+        scan();
+        EXPECT_NEAR(value("Height Difference 1"), expected, 0.0003);
+    }
+    EXPECT_NEAR(lengthOf(positionOf(RvoElementItem_Coordinate(foot)) -
+                         positionOf(RvoElementItem_Coordinate(found[1]))),
+                expected, 0.001);
+}
+
 // Tools align the heights, label the mask and add to the outputs.
 TEST_F(PlaneMeasurement, ASecondRunOnAScanFindsTheSame) {
     RvoPlaneParams_SetUseAlignment(planes, 1, 0);
