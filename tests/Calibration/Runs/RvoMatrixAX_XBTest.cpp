@@ -209,11 +209,16 @@ TEST_F(HandEyeTest, LeavesOutWhatDoesNotFit) {
 
 // In a cell without room to tilt, the sensor comes out half a millimetre off.
 TEST_F(HandEyeTest, WarnsWhenTheSensorWasHardlyTilted) {
-    for (const z32s tilt : {5, 30}) {
-        Frames frames = {.robot = {0.05, 0.01}, .scan = {0.005, 0.002}};
-        frames.addMany(10, tilt);
+    const struct {
+        z64s count;
+        z32s tilt;
+    } cases[] = {{10, 5}, {5, 20}};
+    for (const auto [count, tilt] : cases) {
+        Frames frames = {.robot = {0.05, 0.01}, .scan = {0.005, 0.002}, .seed = 3};
+        frames.addMany(count, tilt);
         ASSERT_TRUE(solve(frames)) << message();
-        EXPECT_EQ(message().find("tilt it by 20 degrees") != std::string::npos, tilt == 5) << message();
+        EXPECT_EQ(message().find("tilt it by 20 degrees") != std::string::npos, tilt == 5)
+            << tilt << message();
     }
 }
 

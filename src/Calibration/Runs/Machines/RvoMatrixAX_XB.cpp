@@ -193,7 +193,7 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     constexpr z64f usual = 0.25; // mm; a robot that errs by more isn't better for tilts
     constexpr z64s enough = 5;   // fewer hardly tell how uncertain they are
-    if (fit.poses.size() >= enough && fit.uncertainty > std::max(usual, 2 * fit.deviation))
+    if (fit.poses.size() >= enough && fit.uncertainty > std::max(usual, 2.5 * fit.deviation))
         TRY(tell(RvoMessageKind_Warning,
                  "The sensor's place on the robot may be %.1f mm off: tilt it by 20 degrees or more between "
                  "the scans, to several sides",
