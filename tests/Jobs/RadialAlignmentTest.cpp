@@ -122,6 +122,14 @@ TEST(RadialAlignment, TakesBarsOnTablesThatWobble) {
     }
 }
 
+// By more than half a pixel.
+TEST(RadialAlignment, TakesNoisySensors) {
+    RadialRun run(bodies[2], 1);
+    auto& [job, rig] = run;
+    rig.scan.noise = 0.06;
+    run.expectRight(0.04);
+}
+
 // Which would store the sensor half as far off.
 TEST(RadialAlignment, RefusesBodiesOfAnotherSize) {
     const struct {

@@ -271,14 +271,17 @@ private:
     }
 
     bool isGood(const AlignedSensor& sensor, const TurningFit::Quality& quality) const {
-        // A body that slips, or has another size, in mm. The corners of boards are seen less well.
+        // A body that slips, has another size or is another one, in mm. The points of another one scatter
+        // evenly within 0.3 mm, which makes 0.17. The corners of boards are seen less well.
         constexpr struct {
-            z64f drift, growth, pitches;
+            z64f drift, growth;
             z64s fewestPoints;
-        } ofBoards = {0.02, 0.1, 5, 12}, ofOthers = {0.01, 0.02, 0.5, 50};
-        const auto& limits = sensor.body.corners.empty() ? ofOthers : ofBoards;
+        } ofBoards = {0.02, 0.1, 12}, ofOthers = {0.01, 0.02, 50};
+        const bool isBoard = !sensor.body.corners.empty();
+        const auto& limits = isBoard ? ofBoards : ofOthers;
+        const z64f mostDeviation = isBoard ? 5 * std::abs(sensor.scan.scale.x) : 0.14;
         return quality.fewest >= limits.fewestPoints &&
-               quality.deviation < std::max(tolerance_, limits.pitches * std::abs(sensor.scan.scale.x)) &&
+               quality.deviation < std::max(tolerance_, mostDeviation) &&
                std::abs(quality.growth) < limits.growth && quality.drift < limits.drift;
     }
 
