@@ -335,8 +335,9 @@ TEST_F(StitchOverlapTest, ChangesStartANewScan) {
         EXPECT_EQ(RvoGlobalParams_FrameIndex(params), 0);
     }
     EXPECT_NEAR(z64f(written.back().size()) * 0.2, 6, 0.7);
-    for (z32s frame = 0; frame < 3; ++frame) { // a host may repeat its wish, even if it is impossible
-        RvoGlobalParams_SetWorkingScaleX(params, 0.001);
+    RvoGlobalParams_SetWorkingScaleY(params, 0.2);
+    for (z32s frame = 0; frame < 3; ++frame) { // a host may repeat a wish, even if it is impossible
+        RvoGlobalParams_SetWorkingScaleX(params, 0.04);
         runFrame(frame);
         EXPECT_EQ(RvoGlobalParams_FrameIndex(params), frame);
     }

@@ -81,8 +81,9 @@ zPoint3d64f wantedMap(RvoGlobalParams* params) {
 // Whether a sensor was moved, or the user asks for something else.
 bool isSetOtherwise(const RvoStitchOverlapHeitmap* tool) {
     const zPoint3d64f now = wantedMap(tool->params());
-    const auto isNow = [&](zPoint3d64f map) { return map.x == now.x && map.y == now.y && map.z == now.z; };
-    if (!isNow(tool->layout.shown) && !isNow(tool->layout.wanted)) return true;
+    const ScanLayout& layout = tool->layout;
+    for (const auto part : {&zPoint3d64f::x, &zPoint3d64f::y, &zPoint3d64f::z}) // hosts may repeat one alone
+        if (now.*part != layout.wanted.*part && now.*part != layout.shown.*part) return true;
     return std::ranges::any_of(Items<const StitchedSensor>{tool->sensors, tool->layout.sensorCount},
                                [&](const StitchedSensor& sensor) {
                                    const RvoTransform3D pose = placeOfSensor(tool->config, sensor.number);
