@@ -47,7 +47,7 @@ TEST(ElementTest, ThreadsFollowTheSettings) {
 
     RvoGlobalParams_SetJobQueueCount(params, 0, 1);
     EXPECT_EQ(RvoElement_SetInputDataType(job, 1), 1);
-    EXPECT_EQ(RVOElementSurfaceData_JobQueue(surface), nullptr);
+    EXPECT_EQ(RvoJobQueue_ThreadCount(RVOElementSurfaceData_JobQueue(surface)), 0);
 }
 
 // ---- copies
