@@ -346,6 +346,20 @@ TEST(RadialAlignment, NoticesWrongSizes) {
     }
 }
 
+TEST(RadialAlignment, WarnsWhenTheBallsHardlyFit) {
+    for (const z64f farther : {0., 0.04}) {
+        const Body& body = bodies[3];
+        RadialRun run(body, 1);
+        auto& [job, rig] = run;
+        const zPoint3d64f size = {body.size.x, body.size.y, body.size.z + farther};
+        RvoGlobalParams_SetCalibrationBody(job.params(), &size, body.type);
+        run.apply();
+        EXPECT_TRUE(isMeasured(job)) << job.message();
+        EXPECT_EQ(job.message().find("check the distance") != std::string::npos, farther > 0)
+            << job.message();
+    }
+}
+
 TEST(RadialAlignment, NoticesBoardsThatSlip) {
     RadialRun run(bodies[5], 1);
     auto& [job, rig] = run;

@@ -11,6 +11,7 @@ struct AlignedSensor {
     SensorScan scan;
     TurningBody body;
     z64f deviation = 0, uncertainty = 0; // mm; of its points, and of its place
+    z64f drift = 0;                      // mm; what its points have in common
     bool isAsSet = false;                // how it stands beside the axis
     bool isGood = false;                 // enough to be stored
     bool isLinked = false;               // its frame is the common one
