@@ -26,6 +26,7 @@ zResult loadFile(RvoElement* element, const char* path) {
     const SensorReversals before = surface ? reversalsOf(surface) : SensorReversals();
     if (RvoElementMapIO_LoadXmlFile(element->ElementMapIO, path) != 1) return 0;
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    TRY(RvoElement_UpdateAxesX1X2Y(element));
     if (surface) TRY(followReversals(surface, before));
     return RvoSensorConfig_ResetUpdate(element->SensorConfig) == 1;
 }

@@ -301,5 +301,6 @@ zResult RvoElement_LoadSensorConfigFile(RvoElement* element, const char* path) {
         return zFile_Exists(path) ? RvoElementMapIO_LoadXmlFile(element->ElementMapIO, path) : 0;
     }));
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
+    TRY(RvoElement_UpdateAxesX1X2Y(element));
     return RvoSensorConfig_IsIdentical(element->SensorConfig);
 }
