@@ -99,14 +99,6 @@ zResult RvoElement_AddElementItem(RvoElement* element, RvoElementItem** item, co
     return RvoGlobalParams_SetDefineChangeStatus(element->GlobalParams, 1);
 }
 
-zResult RvoElement_ResetAll(RvoElement* element) {
-    CHECK(element);
-    const RvoTransform3D systems = systemsOf(element);
-    TRY(RvoElementMapIO_Clear(element->ElementMapIO));
-    dropCollected(element, Ended::Items);
-    return layAnew(element, systems);
-}
-
 zResult RvoElement_Clean(RvoElement* element) {
     CHECK(element);
     TRY(RvoElementMapIO_ClearDynamicItems(element->ElementMapIO));

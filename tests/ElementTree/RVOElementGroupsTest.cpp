@@ -14,6 +14,7 @@
 #include "InfoManage/ToolParams/RvoRectAngleParams.h"
 #include "InfoManage/ToolParams/RvoSphereParams.h"
 #include "InfoManage/ToolParams/RvoVolumeParams.h"
+#include "Jobs/ReadyJobs.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
+#include "Jobs/ReadyJobs.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <limits>

@@ -4,6 +4,7 @@
 
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "InfoManage/Items/SectionItem.h"
+#include "Jobs/ReadyJobs.h"
 #include "MeshData/Sections/RvoBcd2dContour.h"
 
 namespace {
