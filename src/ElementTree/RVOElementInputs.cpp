@@ -133,6 +133,7 @@ static zResult refresh(RvoElement* element) {
     TRY(RvoElement_UpdateUsedState(element));
     TRY(updateCountOptions(element));
     TRY(writeDefinitions(element));
+    TRY(followSensors(element));
     if (RvoGlobalParams_DynamicMeasureUsed(params)) {
         TRY(RvoElement_CheckUsedElements(element));
         TRY(RvoElement_CheckUsedFeatures(element));
