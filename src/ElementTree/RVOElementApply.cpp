@@ -329,6 +329,7 @@ zResult RvoElement_Apply(RvoElement* element) {
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
     takeEdits(element);
+    TRY(followGroups(element));
     TRY(RvoElement_SetupjobQueue(element));
     const bool isOn = RvoGlobalParams_StartEenabled(params) &&
                       RvoGlobalParams_ProfileRecordingState(params) != RvoRecordingState_Only;
