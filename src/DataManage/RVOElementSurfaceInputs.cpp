@@ -76,6 +76,7 @@ static zResult addSimulatedStream(RVOElementSurfaceData* surface, z32s slot) {
     RvoSurfaceDataStream& stream = surface->streams[surface->StreamCount++];
     stream.DataSource = z32u(slot);
     stream.UniformInput = mapOf<z16s>(map).data;
+    stream.IsLeft = false;
     stream.InputPresent = 1;
     stream.Intensity = haveSameSize(map, intensity) ? mapOf<z8u>(intensity).data : nullptr;
     stream.IntensityPresent = stream.Intensity != nullptr;
