@@ -237,6 +237,23 @@ TEST(RvoGeomEllipseTest, PatchesOfLostPixelsHideNoHole) {
         }
 }
 
+// The shadow's end is round, too: with the rest of the rim it makes an oval.
+TEST(RvoGeomEllipseTest, ShadowsHideNoHoleWhereRowsLieFarApart) {
+    constexpr z64f radius = 2, shadow = 1.4;
+    for (z32s part = 0; part < 12; ++part) {
+        const zPoint64f centre = {5 + 0.037 * part, 5 + 0.083 * part};
+        const auto heightAt = [&](z64f x, z64f y) {
+            const z64f fromY = y - centre.y, half = std::sqrt(std::max(radius * radius - fromY * fromY, 0.0)),
+                       fromRim = x - centre.x + half;
+            return fromRim < 0 || fromRim > 2 * half ? 0 : fromRim < shadow ? noHeight : -3;
+        };
+        HeightScene scene(heightAt,
+                          {.missing = 0.01, .rows = 36, .columns = 108, .scale = {0.1, 0.3, 0.001}});
+        EXPECT_TRUE(measure(scene, hole)) << part;
+        EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 2 * radius, 0.1) << part;
+    }
+}
+
 // Pixels on a rim show a mean of both sides: where a part leans, these would lie beside the wall.
 TEST(RvoGeomEllipseTest, SmearedRimsOfLeaningPartsKeepTheirSize) {
     constexpr z64f radius = 3, depth = 18, slope = 0.026, width = 0.2;

@@ -380,9 +380,13 @@ private:
     zResult measure(const MapRegion& box, bool isSolid, FittedConic* outline, bool& isFound) {
         Ellipse ellipse;
         Outline sure(samples_, search_, isSolid, false), whole(samples_, search_, isSolid, true);
-        TRY(sure.fit(box, &ellipse, isFound));
-        if (!isFound && sure.isHidden()) TRY(whole.fit(box, &ellipse, isFound));
-        isFound = isFound && isCircular(ellipse, search_);
+        const auto fit = [&](Outline& part) -> zResult {
+            TRY(part.fit(box, &ellipse, isFound));
+            isFound = isFound && isCircular(ellipse, search_);
+            return 1;
+        };
+        TRY(fit(sure));
+        if (!isFound && sure.isHidden()) TRY(fit(whole));
         *outline = ellipse;
         outline->centreY /= search_.rowPitch;
         return 1;
