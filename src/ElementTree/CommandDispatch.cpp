@@ -349,9 +349,9 @@ zResult sensorProfile(RvoElement* element, RvoElementItem* item) {
 // first one, which is the longest, tells for all.
 zResult contourOfSurface(RvoElement* element, RvoElementItem* item) {
     TRY(madeContour(element, item));
-    const RvoElementItem* const group = item->ParentItem;
-    const bool isOneOfMany =
-        group && group->block.Type == RvoItemType_Group && referencesOf(*group)[0] != item;
+    RvoElementItem* const group = item->ParentItem;
+    const bool isOneOfMany = group && group->block.Type == RvoItemType_Group &&
+                             RvoElementItem_FirstCommandItem(group, item->block.Command, 0, 0) != item;
     return isMeasured(item) && !isOneOfMany ? tellOfContourBesideMesh(element->MeasuredBcdFile.get(), item)
                                             : 1;
 }
