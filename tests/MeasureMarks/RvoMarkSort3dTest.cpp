@@ -74,7 +74,7 @@ TEST_F(MarkSort3dTest, FindsTheCameraAndItsMarksWhicheverWayTheImageLies) {
     for (z32s run = 0; run < 8; ++run) {
         SCOPED_TRACE(run);
         const bool isReversed = run % 2;
-        makeTarget(30);
+        makeTarget(run < 6 ? 30 : 160);
         see(6, isReversed);
         ASSERT_EQ(RvoMarkSort3d_Run(sorter, target, seen), 1);
         ASSERT_EQ(RvoMarkSort3d_HasTransform(sorter), 1);
