@@ -157,6 +157,28 @@ TEST(RvoGeomEllipseTest, MeasuresCirclesOfRealParts) {
              return r > 3 && r < 7 ? 1 + 0.007 * x : 0;
          },
          14, 1, 0.02, scan},
+        {"narrow ring", ringOutside,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r > 8 && r < 8.4 ? 3 : 0;
+         },
+         16.8, 3, 0.02, scan},
+        {"bearing in rows far apart",
+         ringOutside,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r < 4 || r > 8 ? 0 : r < 5.2 || r > 6.8 ? 3 : 2.5;
+         },
+         16,
+         3,
+         0.05,
+         {.missing = 0.03, .rows = 133, .columns = 400, .scale = {0.05, 0.15, 0.001}}},
+        {"washer with chamfers", ringInside,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r > 8 && r < 14 ? 3 - std::max(1.5 - std::min(r - 8, 14 - r), 0.0) : 0;
+         },
+         16, 3, 0.04, coarse},
         {"level stud on a tilted face", stud, [=](z64f x, z64f y) { return far(x, y) < 6.5 ? 2 : 0.028 * x; },
          13, 2, 0.02, scan},
         {"through-hole in a round wall",

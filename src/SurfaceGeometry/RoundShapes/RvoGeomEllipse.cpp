@@ -241,13 +241,19 @@ zResult measureHoleOrStud(CircleRun& run, RoundArea& circle, z64f* height, bool&
     return 1;
 }
 
-// A ring ends at two walls. Around a groove they rise to the surface beside it.
+// A ring ends at two walls. Around a groove they rise to the surface beside it. Chamfers are no rings, though
+// some of their heights may make a level.
 zResult measureRingWalls(const CircleRun& run, RoundArea& circle, z64f* height, bool& exists) {
     const z64f width = circle.radius() - radiusOf(circle.inner);
+    constexpr z64f steepest = 0.5;
     Flat ring{.from = 1, .width = width / 2 - 1};
+    RingHeight innerHalf, outerHalf;
     TRY(measureRing(run, circle.outline, 1 - width, -1, &ring.ring));
+    TRY(measureRing(run, circle.outline, -width, -width / 2, &innerHalf));
+    TRY(measureRing(run, circle.outline, -width / 2, 0, &outerHalf));
     *height = ring.ring.median;
-    exists = true;
+    exists = std::abs(outerHalf.median - innerHalf.median) * run.maps.scale.z <
+             steepest * width / 2 * run.maps.scale.x;
     for (const bool isOuter : {false, true}) {
         FittedConic& outline = isOuter ? circle.outline : circle.inner;
         Flat beside;
