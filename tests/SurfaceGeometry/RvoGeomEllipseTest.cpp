@@ -157,6 +157,12 @@ TEST(RvoGeomEllipseTest, MeasuresCirclesOfRealParts) {
              return r > 3 && r < 7 ? 1 + 0.007 * x : 0;
          },
          14, 1, 0.02, scan},
+        {"ring that leans by a degree", ringInside,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r > 7 && r < 8.5 ? 3 + 0.0175 * x : 0;
+         },
+         14, 3, 0.02, scan},
         {"narrow ring", ringOutside,
          [=](z64f x, z64f y) {
              const z64f r = far(x, y);
