@@ -5,8 +5,9 @@ int main() {
     const Library library;
     const Object job(RvoElement_Construct);
     makeTask(job, RvoCommand_SurfaceSegments);
-    check(GetElement_SetDefineFloat(job, "Group_1LowThreshold", 1.5),
-          "Setting \"Offset Height\""); // half its height
+    // Half its height, from the table on. That has to lie at z = 0, and nothing lower may be in view: else it
+    // could count as a part, with the ring on it.
+    check(GetElement_SetDefineFloat(job, "Group_1LowThreshold", 1.5), "Setting \"Offset Height\"");
     // Keeps the scan's pixels.
     RvoGlobalParams_SetResampleMode(RvoElement_GlobalParams(job), RvoResolutionMode_Original, 0);
     for (const double oval : {0., 1.}) { // mm

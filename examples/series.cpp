@@ -17,6 +17,8 @@ int main() {
     RvoPlaneParams_SetCount(planes, 2, 2);
     RvoPlaneParams_SetOutputDistance(planes, 1);
     RvoPlaneParams_SetOutputFlatness(planes, 1);
+    // The two largest faces in view. Where a table is one of them, each wants a box, as in
+    // examples/steps.cpp.
     check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding planes", job);
     setLimits(job, "Height Difference 1", 0.5, 0.02);
     setLimits(job, "Flatness1", 0, 0.03);

@@ -104,6 +104,7 @@ int main(int count, char** arguments) {
 
     // Ticking a box shows the settings behind it.
     check(GetElement_SetDefineBoolean(job, "Plane_1Edit", 1), "Ticking \"Plane Parameters\"");
+    // All that is seen: a table beside the face, too.
     check(GetElement_SetDefineInt(job, "Plane_1DetectionMode", 4), "Choosing \"Using all points\"");
     check(RvoElement_UpdateInputs(job), "Taking the changes over", job);
     std::printf("\nChanged:\n");
