@@ -1,8 +1,8 @@
 // Measures how much a bowl holds.
 //
 // Dents in a curved panel are such bowls, too, from about 13 times the sensor's noise on: shallower ones
-// aren't found, as if there were none. With the panel turned over as in examples/drilled.cpp, and flattened
-// as in examples/weld.cpp, half as deep ones stand out.
+// aren't found, as if there were none. examples/weld.cpp flattens the panel and tells how to turn it over:
+// there, half as deep ones stand out.
 #include "Example.h"
 
 // A part of a ball of 40 mm radius, 30 mm deep below its rim.

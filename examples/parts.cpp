@@ -1,8 +1,8 @@
 // Counts the parts on a table, and measures how large each is. Pins of a connector are such parts, too. So
-// are engraved lines in a scan that is turned over, as in examples/drilled.cpp, and long holes in one that is
-// high where nothing is seen, and 0 elsewhere: with light from one side, the shadow beside the part is one
-// more, so take the one nearest to its place. A tray or foil around the parts is one more where its walls are
-// as high.
+// are pockets and engraved lines in a scan that is turned over, as examples/weld.cpp says, and long holes in
+// one that is high where nothing is seen, and 0 elsewhere: with light from one side, the shadow beside the
+// part is one more, so take the one nearest to its place. A tray or foil around the parts is one more where
+// its walls are as high.
 //
 // Parts may touch. But a tablet joins its pocket's wall where both are level, blocks side by side are one
 // when their edges are broken by less than half a pixel, and what stands with its end against a wider part
