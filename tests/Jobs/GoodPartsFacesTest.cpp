@@ -154,6 +154,30 @@ TEST(GoodParts, Flatness) {
     });
 }
 
+// Rims, and two sides of one, that bow. A plane that touches one end holds many of their points.
+TEST(GoodParts, FlatnessOfRims) {
+    measureGoodParts([](GoodPart& part) {
+        part.scan.sensors = {small};
+        const z64f width = part.between(1.5, 4), bow = part.between(0.02, 0.3),
+                   turn = part.oneOf(2) ? 0 : part.between(0, 3);
+        const bool isWhole = part.happens(0.5);
+        const HeightAt rim = [=](z64f x, z64f y) {
+            const z64f left = x + 16, right = 16 - x, below = y + 11, above = 11 - y,
+                       along = (x * std::cos(turn) + y * std::sin(turn)) / 16;
+            if (std::min({left, right, below, above}) < 0) return missed;
+            const bool isOnRim = std::min(left, below) < width || (isWhole && std::min(right, above) < width);
+            return isOnRim ? bow * along * along : missed;
+        };
+        part.scan.add(Relief{rim});
+        part.scanAsUsual();
+        PlaneJob job(RvoCommand_Flatness);
+        job.run(part);
+        const z64f flatness = flatnessOf(part, rim, {0, 0}, {40, 30});
+        part.expect("Flatness", job.value("Flatness"), flatness, 0.1 * flatness + part.scan.noise);
+        part.expectNoMessage(job.message());
+    });
+}
+
 // Two or three faces side by side, with broken edges, one of them on a part that leans. The regions lie on
 // their faces as a hand draws them, a few over an edge.
 TEST(GoodParts, PlaneSteps) {
