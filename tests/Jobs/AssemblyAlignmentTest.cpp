@@ -437,6 +437,7 @@ TEST_P(AssemblyFrames, MayComeOneAfterTheOther) {
     MadeJob job;
     SimulatedScan scan;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AssemblyAlignExternal), 1);
+    RvoGlobalParams_SetFrameIndex(job.params(), 0); // of the job before
     job.startOver();
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AssemblyAlign), 1);
     RvoElementItem* const alignment = job.item(RvoItemType_Transform);
