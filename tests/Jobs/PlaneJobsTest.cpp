@@ -512,7 +512,7 @@ TEST(PlaneRingJob, MeasuresRingsOnly) {
         } else {
             EXPECT_EQ(job.value("Radius 1"), notMeasured);
             EXPECT_EQ(job.value("Radius 2"), notMeasured);
-            EXPECT_NE(job.message(), "");
+            EXPECT_NE(job.message().find("The whole ring has to lie in \"Region\""), std::string::npos);
         }
     }
 }
