@@ -362,7 +362,8 @@ zResult advise(RvoElement* element, const RvoElementItem& item, zText256& advice
                        z64f(mesh->VertexRange.minimumZ), z64f(mesh->VertexRange.maximumZ));
         return 1;
     case RvoCommand_SphereDetect:
-        return say(" At least %.3g %% of its surface has to be seen, all from one side.",
+        return say(" At least %.3g %% of its surface has to be seen, all from one side. Flatter domes are "
+                   "fitted to points: RvoCommand_SphereFromPoints.",
                    std::max(roundItem::leastCoverage.of(&item), 5.0));
     case RvoCommand_CylinderDetect:
         if (!region) return say(" Radii may be up to four times as long as the scan.");
