@@ -50,7 +50,9 @@ struct EdgeLineSearch {
     bool isOfSteps = false; // the points have heights
 
     // Chamfers may be 17 columns wide, walls that are seen as wide as they are.
-    z64f mostDeviationOf(const EdgeLine& line) const { return mostDeviation + line.wallWidth / 3; }
+    z64f mostDeviationOf(const EdgeLine& line) const {
+        return mostDeviation * (line.alongX ? std::max(rowPitch, 1.0) : 1) + line.wallWidth / 3;
+    }
 };
 
 // The line that is long and strong, and has little noise; of several alike, the one nearest to the middle.
