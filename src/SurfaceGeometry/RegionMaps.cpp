@@ -78,7 +78,7 @@ zResult RegionMaps::take(RvoElementItem* item, bool& exists, z32s around) {
     queue = RVOElementSurfaceData_JobQueue(surface);
     scale = RVOElementSurfaceData_Scale(surface, sensor);
     offset = RVOElementSurfaceData_Offset(surface, sensor);
-    if (surface->ResampleMode == RvoResolutionMode_FixedSize && !surface->frame().CameAsMap) {
+    if (!surface->frame().CameAsMap) {
         const zPoint3d64f& scan = surface->sensor().InputScale;
         scanPitch = {scan.x, scan.y};
     }
