@@ -208,8 +208,9 @@ inline void makeTask(RvoElement* job, RvoCommand command) {
     check(RvoElement_UpdateInputs(job), "Hiding those that don't matter now", job);
 }
 
-// Where to look for something: many items have a box, which is an item of the job, too. In height maps,
-// centre.C turns it about the origin, not about its centre.
+// Where to look for something: many items have a box, which is an item of the job, too. Faces, balls and
+// shafts have to lie in it in height, too: with a height of 40 mm, it ends 20 mm above centre.Z. In height
+// maps, centre.C turns it about the origin, not about its centre.
 inline void setBox(RvoElement* job, int item, RvoCoordinate centre, zPoint3d64f size) {
     RvoElementItem* box = RvoElement_FindElemetItemIndex(job, item);
     if (!box || RvoElementItem_Type(box) != RvoItemType_Region) {

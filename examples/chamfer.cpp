@@ -27,6 +27,8 @@ int main() {
     // The chamfer's box lies on it alone: a fifth of it beside it makes slight angles some degrees too small.
     setBox(job, 2, {5, 10}, {8, 8, 40});
     setBox(job, 4, {11.75, 10}, {0.6, 4, 40});
+    // Up to 90 degrees: a bend of 91 reads 89, like one of 89. There take the angle between both planes'
+    // normals, RvoGeomCommon_CoordinateAxisZ(foundAt(job, plane)): 180 degrees less that of the bend.
     check(RvoElement_AddFeaturePlanePairs(job, RvoElement_FindElemetItemIndex(job, 0), 0), "Adding an angle",
           job);
 

@@ -28,7 +28,8 @@ int main() {
     RvoCircleParams_SetCount(hole, 1, 1);
     check(RvoElement_AddElementCircleGroup(job, group, nullptr, nullptr, hole, 0), "Adding a hole", job);
     // Item 0 is the plate, item 1 the group of both edges: a single one, as the hole, has none. Each edge and
-    // hole has its box behind it.
+    // hole has its box behind it. The longest edge in a box counts, of like ones that nearest to its middle:
+    // around the short end of a bar, it holds little of the long sides.
     setBox(job, 3, {15, 3}, {20, 8, 40});
     setBox(job, 5, {1.2, 12}, {8, 12, 40});
     setBox(job, 7, {15, 12}, {10, 10, 40});

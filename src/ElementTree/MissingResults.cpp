@@ -272,7 +272,7 @@ const char* adviceOnInput(RvoElement* element, const RvoElementItem& item) {
 }
 
 // Where the item was looked for, when the scan shows nothing there.
-const RvoElementItem* emptyRegionOf(const RvoElementItem& item) {
+RvoElementItem* emptyRegionOf(const RvoElementItem& item) {
     RVOElementSurfaceData* const surface = item.links.Surface;
     if (!surface || measuresMesh(item) ||
         RVOElementSurfaceData_SetSensorIndex(surface, item.block.SensorIndex) != 1)
@@ -286,7 +286,7 @@ const RvoElementItem* emptyRegionOf(const RvoElementItem& item) {
 }
 
 // The origin is the first pixel of most maps, but the middle of those from files.
-zResult adviseOnEmpty(const RvoElementItem& region, zText256& advice) {
+zResult adviseOnEmpty(RvoElementItem& region, zText256& advice) {
     const RvoCoordinate& pixels = region.block.NominalCoord; // from X, Y to A, B
     RVOElementSurfaceData* const surface = region.links.Surface;
     const z32s columns = RVOElementSurfaceData_ImageSizeX(surface),
@@ -301,8 +301,11 @@ zResult adviseOnEmpty(const RvoElementItem& region, zText256& advice) {
                           "y = %.4g mm.",
                           region.block.Label, middle.x, middle.y);
     }
-    if (!isBeside)
-        return zStrPrintf(advice, sizeof advice, " The scan shows nothing in \"%s\".", region.block.Label);
+    if (!isBeside) {
+        const bool isAtOtherHeight = !showsNothing(&region, true);
+        return zStrPrintf(advice, sizeof advice, " The scan shows nothing in \"%s\"%s.", region.block.Label,
+                          isAtOtherHeight ? ", only above or below it" : "");
+    }
     const RvoSurfaceDataFrame& frame = surface->frame();
     const zPoint3d64f first = frame.Offset - surface->Anchor;
     const z64f x = first.x + columns / 2 * frame.Scale.x, y = first.y + rows / 2 * frame.Scale.y;
@@ -338,7 +341,7 @@ zResult advise(RvoElement* element, const RvoElementItem& item, zText256& advice
     };
     if (const char* const text = adviceOnInput(element, item)) return say("%s", text);
     if (isBoxIgnored(item)) return say(" Its box counts only when it is added by itself.");
-    if (const RvoElementItem* const region = emptyRegionOf(item)) return adviseOnEmpty(*region, advice);
+    if (RvoElementItem* const region = emptyRegionOf(item)) return adviseOnEmpty(*region, advice);
     const RvoElementItem* const region = regionOf(item);
     switch (item.block.Command) {
     case RvoCommand_PlaneDetect:

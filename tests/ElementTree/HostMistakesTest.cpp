@@ -346,7 +346,7 @@ TEST(HostMistakes, ARegionBesideTheMapMeasuresNothing) {
         const char* message;
     } cases[] = {{{.X = -500, .Y = 1e30},
                   "\"Plane Region\" lies beside the scan, whose middle is at x = 0.6, y = 0.4 mm."},
-                 {{.X = 0.6, .Y = 0.4, .Z = 3}, "The scan shows nothing in \"Plane Region\"."}, // above it
+                 {{.X = 0.6, .Y = 0.4, .Z = 3}, "nothing in \"Plane Region\", only above or below it."},
                  {{.X = 0.6, .Y = 0.4, .C = 180},
                   "\"Plane Region\", which is turned about the origin, to x = -0.6, y = -0.4 mm."},
                  {{.X = 0.6, .Y = 0.4}, nullptr}};
