@@ -77,8 +77,9 @@ public:
         isRound = isClosed(ellipse) && !hasCorners(ellipse) && !isSlot(ellipse);
         return 1;
     }
-    // Whether part of the outline lies at gaps, and the rest isn't seen all round.
-    bool isHidden() const { return isHidden_ && !isSeenAllRound_; }
+    // Whether part of the outline lies at gaps, and the rest isn't seen all round. That may lead the fit away
+    // from them.
+    bool isHidden() const { return wasHidden_ && !isSeenAllRound_; }
 
 private:
     struct Axis {
@@ -165,6 +166,7 @@ private:
         const z64f centreX = ellipse.centreX, centreY = ellipse.centreY;
         const z64s edges = std::ranges::count_if(points_, &OutlinePoint::isEdge);
         isHidden_ = z64f(points_.size() - edges) > many * z64f(points_.size());
+        wasHidden_ |= isHidden_;
         z64f limit = 1e30;
         for (z32s pass = 0; pass < 4; ++pass) {
             const auto counts = [&](const OutlinePoint& p) {
@@ -267,7 +269,7 @@ private:
     z64f grid_;  // the longer side of the map's pixels, or of the scan's, columns
     z64f width_; // of the solid side, columns
     bool isSolidInside_, trustsGaps_;
-    bool isHidden_ = false, isSeenAllRound_ = false;
+    bool isHidden_ = false, wasHidden_ = false, isSeenAllRound_ = false;
     Buffer<OutlinePoint> points_;
     static constexpr z32s sectors = 12;
     z64s expected_[sectors] = {}; // lines that cross the outline there
