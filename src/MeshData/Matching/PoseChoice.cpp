@@ -144,6 +144,22 @@ zResult findSteps(RvoJobQueue* queue, RvoGeomBcd* templateMesh, const MatchTempl
 
 }
 
+TemplatePlace::TemplatePlace(RvoGeomBcd* mesh, z64f size) : middle_(MeshAxes(mesh).middle), size_(size) {}
+
+RvoTransform3D TemplatePlace::withoutTurn(const RvoTransform3D& moved) const {
+    return transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, middle_ - pointToInner(moved, middle_));
+}
+
+z64f TemplatePlace::wayOf(const RvoTransform3D& moved) const {
+    z64f sum = 0;
+    for (const zPoint3d64f arm : {zPoint3d64f{size_, 0, 0}, {0, size_, 0}, {0, 0, size_}})
+        for (const zPoint3d64f p : {middle_ - arm, middle_ + arm}) {
+            const zPoint3d64f way = pointToInner(moved, p) - p;
+            sum += dot(way, way);
+        }
+    return sum;
+}
+
 zResult findTurned(RvoJobQueue* queue, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
                    const Buffer<SurfacePoint>& points, const RvoTransform3D& moved,
                    Buffer<RvoTransform3D>& turned) {

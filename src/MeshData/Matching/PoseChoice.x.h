@@ -26,6 +26,20 @@ private:
 
 zResult takeSome(const Buffer<SurfacePoint>& points, z64s most, Buffer<SurfacePoint>& some);
 
+// The template's middle, about which a symmetric part can be turned.
+class TemplatePlace {
+public:
+    TemplatePlace(RvoGeomBcd* mesh, z64f size);
+    // Brings the part to the same place, turned as it lies.
+    RvoTransform3D withoutTurn(const RvoTransform3D& moved) const;
+    // How far the part moves and turns: the sum of squares of some ways.
+    z64f wayOf(const RvoTransform3D& moved) const;
+
+private:
+    zPoint3d64f middle_;
+    z64f size_;
+};
+
 // Round parts fit their template in many turns, and a search by a few points takes any of them. Gives the
 // best two poses that differ from `moved` by a turn about a main axis of the template, if they fit about as
 // well.

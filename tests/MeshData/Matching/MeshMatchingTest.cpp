@@ -276,6 +276,41 @@ TEST(MeshMatchingTest, PlacesHexagonalRodsByTheirEnds) {
     EXPECT_EQ(messageOf(mesh), "");
 }
 
+// A dent shows on the face that has it, whichever the search takes for it.
+TEST(MeshMatchingTest, LeavesPartsWithManyLikeSidesAsTheyLie) {
+    const auto cube = [](z64f edge) {
+        Shape shape;
+        addBox(shape, {0, 0, 0}, {40, 40, 40}, edge);
+        return shape;
+    };
+    const auto disc = [](z32s corners, z64f edge) {
+        return prism(corners, 15, edge, [](z64f) { return 30; });
+    };
+    const struct {
+        const char* name;
+        Shape reference, scanned;
+    } cases[] = {{"cube", cube(200), cube(2)},
+                 {"nut", disc(6, 200), disc(6, 2)},
+                 {"disc", disc(60, 200), disc(90, 4)}};
+    std::mt19937 random(9);
+    std::uniform_real_distribution<z64f> any(-1, 1);
+    for (const auto& c : cases) {
+        const Owned<RvoGeomBcd> reference = meshFrom(c.reference);
+        for (z32s i = 0; i < 2; ++i) {
+            SCOPED_TRACE(testing::Message() << c.name << " " << i);
+            RvoTransform3D pose = aboutX(0.04 * any(random)) * aboutY(0.04 * any(random)) *
+                                  aboutZ((i % 2 == 0 ? 0.04 : 0.2) * any(random));
+            pose.tx = 60 * any(random), pose.ty = 60 * any(random);
+            const Owned<RvoGeomBcd> mesh = meshFrom(c.scanned, {.pose = pose, .noise = 0.01});
+            RvoElementItem* const item = match(mesh, reference, true);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+            const RvoTransform3D moved = RvoGeomCommon_GetZYX_Trans(RvoElementItem_Coordinate(item)) * pose;
+            EXPECT_GT(moved.r00 + moved.r11 + moved.r22, 2.9);
+            EXPECT_EQ(messageOf(mesh), "");
+        }
+    }
+}
+
 // A flat tells how a shaft is turned, and a small boss how a wheel of 14 teeth is.
 TEST(MeshMatchingTest, TurnsRoundPartsByWhatBreaksTheirSymmetry) {
     const auto shaft = [](z64f edge) {
