@@ -87,6 +87,14 @@ TEST_F(ImageMarksTest, FindsMarksBesideARoundLid) {
     }
 }
 
+// As on plates where it tells which way they lie.
+TEST_F(ImageMarksTest, FindsALargerMarkAmongOthers) {
+    const auto image = imageOf({{80, 90, 14}, {300, 70, 14}, {200, 210, 14}, {330, 220, 28}});
+    see(image);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_EQ(marks().count, 4);
+}
+
 TEST_F(ImageMarksTest, LeavesOutMarksBelowTheScoreThreshold) {
     const Owned<zArray2> image =
         ImageScene{.rows = 300, .columns = 401, .noise = 2}.render([](z64f x, z64f y) {
