@@ -139,7 +139,7 @@ private:
     // Everything that was there tells the next part's place, and which of several things this one is.
     zResult keepContour(RvoElementItem* point, const ContourStretch& stretch) {
         const PlaneContour& contour = view_->contour;
-        contourPoint::lookalike.in(point->block) = distanceToLookalike(contour, stretch);
+        TRY(findLookalike(contour, stretch, &contourPoint::lookalike.in(point->block)));
         Buffer<RvoProfilePoint> few;
         TRY(thinOut({contour.samples.data, contour.samples.count}, mostTaughtSamples, few));
         TRY(RvoElementItem_CreateExtraType(point, RvoItemDataType_ProfilePoint, z32s(few.size())));

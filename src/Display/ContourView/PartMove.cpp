@@ -10,55 +10,50 @@ static zPoint64f outsideOf(const RvoProfilePoint& sample) { return {sample.nx, s
 
 // ---- things that look alike
 
-ContourThing::ContourThing(const PlaneContour& contour, z64s sample)
-    : contour_(contour), segment_(contour.segmentOf(contour.samples[sample])), sample_(sample) {
-    constexpr z64s gap = 10; // samples that separate two things
-    if (!segment_) return;
-    // The sample so many steps further on; negative beyond an open end.
-    const z64s count = segment_->count();
-    const auto after = [&](z64s steps) {
-        const z64s at = sample - segment_->first + steps;
-        if (segment_->isClosed) return segment_->first + (at % count + count) % count;
-        return at >= 0 && at < count ? segment_->first + at : -1;
+// The samples around one whose outsides are about the same, over gaps of lost pixels, are the same thing: the
+// side of a bore, an edge. 0 when there is no other one.
+static zResult findOther(const PlaneContour& contour, z32s sample, z64f* distance) {
+    constexpr z32s separating = 10; // samples between two things
+    constexpr z32s widestGap = 50;  // samples; some lie on each pixel
+    constexpr z32s mostGaps = 100;  // each costs a look at all segments
+    constexpr z64f similar = 0.5;   // cosine
+    const Items<RvoProfilePoint> samples = contour.samples;
+    const auto isSimilar = [&](z64s i) {
+        return samples[i].segment >= 0 &&
+               cosineBetween(outsideOf(samples[i]), outsideOf(samples[sample])) >= similar;
     };
-    const auto reachOf = [&](z64s way) { // steps that stay on the same thing
-        z64s last = 0;
-        for (z64s i = 1; i < count && i <= last + gap && after(way * i) >= 0; ++i)
-            if (isSimilar(after(way * i))) last = i;
-        return last;
-    };
-    forward_ = reachOf(1);
-    backward_ = reachOf(-1);
-}
-
-bool ContourThing::isSimilar(z64s sample) const {
-    constexpr z64f similar = 0.5; // cosine
-    const Items<RvoProfilePoint> samples = contour_.samples;
-    return samples[sample].segment >= 0 &&
-           cosineBetween(outsideOf(samples[sample]), outsideOf(samples[sample_])) >= similar;
-}
-
-bool ContourThing::holds(z64s sample) const {
-    if (!segment_ || contour_.samples[sample].segment != contour_.samples[sample_].segment) return false;
-    const z64s steps = sample - sample_, count = segment_->count();
-    return (steps >= -backward_ && steps <= forward_) ||
-           (segment_->isClosed && (steps + count <= forward_ || steps - count >= -backward_));
-}
-
-z64f ContourThing::distanceToNext() const {
-    z64f least = 0;
-    for (z64s i = 0; segment_ && i < contour_.samples.count; ++i) {
-        if (holds(i) || !isSimilar(i)) continue;
-        const z64f distance = lengthOf(placeOf(contour_.samples[i]) - placeOf(contour_.samples[sample_]));
-        if (least == 0 || distance < least) least = distance;
+    *distance = 0;
+    const ContourSegment* const segment = contour.segmentOf(samples[sample]);
+    if (!segment || segment->count() < 2) return 1;
+    const auto between = [&](z32s a, z32s b) { return lengthOf(placeOf(samples[a]) - placeOf(samples[b])); };
+    const z64f widest = widestGap * between(segment->first, segment->first + 1);
+    Buffer<z8u> isOwn;
+    TRY(isOwn.allocate(samples.count));
+    isOwn[sample] = 1;
+    for (const z32s way : {-1, 1}) {
+        z32s gaps = 0, others = 0;
+        for (z32s last = sample, i; others < separating && gaps < mostGaps; last = i) {
+            i = contour.sampleBeside(last, way);
+            if (i < 0 || i == sample || between(i, last) > widest) break;
+            gaps += samples[i].segment != samples[last].segment;
+            others = isSimilar(i) ? 0 : others + 1;
+            isOwn[i] = 1;
+        }
     }
-    return least;
+    for (z32s i = 0; i < samples.count; ++i) {
+        if (isOwn[i] || !isSimilar(i)) continue;
+        const z64f away = between(i, sample);
+        if (*distance == 0 || away < *distance) *distance = away;
+    }
+    return 1;
 }
 
-z64f distanceToLookalike(const PlaneContour& contour, const ContourStretch& stretch) {
-    const z64f start = ContourThing(contour, stretch.first).distanceToNext(),
-               end = ContourThing(contour, stretch.last).distanceToNext();
-    return start > 0 && end > 0 ? std::max(start, end) : 0;
+zResult findLookalike(const PlaneContour& contour, const ContourStretch& stretch, z64f* distance) {
+    z64f start = 0, end = 0;
+    TRY(findOther(contour, stretch.first, &start));
+    TRY(findOther(contour, stretch.last, &end));
+    *distance = start > 0 && end > 0 ? std::max(start, end) : 0;
+    return 1;
 }
 
 // ---- near samples

@@ -10,24 +10,9 @@
 
 #include "Display/ContourView/PlaneContour.h"
 
-// The samples around one whose outsides are about the same: the side of a bore, an edge.
-class ContourThing {
-public:
-    ContourThing(const PlaneContour& contour, z64s sample);
-    z64f distanceToNext() const; // that has such an outside; 0 when there is none
-
-private:
-    bool isSimilar(z64s sample) const;
-    bool holds(z64s sample) const;
-
-    const PlaneContour& contour_;
-    const ContourSegment* segment_;
-    z64s sample_, forward_ = 0, backward_ = 0;
-};
-
 // How far both ends of a stretch are from something else that has about the same outside there. 0 when there
 // is none.
-z64f distanceToLookalike(const PlaneContour& contour, const ContourStretch& stretch);
+zResult findLookalike(const PlaneContour& contour, const ContourStretch& stretch, z64f* distance);
 
 // Every n-th sample, so that there are no more than `most`.
 zResult thinOut(Items<const RvoProfilePoint> samples, z64s most, Buffer<RvoProfilePoint>& few);

@@ -172,6 +172,34 @@ TEST(DrawnOnScansTest, PlatesAnywhere) {
     }
 }
 
+// Pieces of a broken rim are no other bores that look alike.
+TEST(DrawnOnScansTest, BoresTaughtWithLostPixels) {
+    for (z32s seed = 1; seed < 9; ++seed) {
+        SCOPED_TRACE(seed);
+        ContourHost host;
+        RvoElementItem_SetDimension(host.section, {45, 45, 0});
+        RvoElementItem_SetCoordinate(host.section, {.Z = -1});
+        const auto run = [&](z64f radius) {
+            SimulatedScan scan;
+            scan.sensors[0].columns = scan.sensors[0].rows = 300;
+            scan.seed = z64u(seed);
+            scan.missing = 0.03;
+            scan.add(Relief([=](z64f x, z64f y) {
+                return std::clamp(2 * std::min(std::hypot(x, y) - radius, 12 - std::abs(x)) - 1, -6.0, 0.0);
+            }));
+            measure(host, scan);
+        };
+        run(4);
+        ASSERT_EQ(host.show(), 1);
+        host.pick(RvoDrawMode_PickSegment, {{4, 0}});
+        RvoElementItem* const bore = host.make(RvoDrawMode_CircleFromPicks).at(0);
+        RvoElemFeature* const diameter = host.dimension(RvoDrawMode_Diameter, {bore}, {700, 300});
+        run(4.4);
+        ASSERT_TRUE(RvoElemFeature_IsMeasured(diameter));
+        EXPECT_NEAR(RvoElemFeature_Value(diameter), 8.8, 0.02);
+    }
+}
+
 // A slot and a bead beside it, cut upright.
 TEST(DrawnOnScansTest, SlotsWithGapsAndStrays) {
     struct Scan {
