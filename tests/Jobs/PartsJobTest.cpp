@@ -309,6 +309,28 @@ TEST(PartsJob, CountsFromATableAboveItsGrooves) {
     }
 }
 
+// A plate that was levelled, with a seam on it. The table below leans, as the plate had a burr below it.
+TEST(PartsJob, CountsFromALevelPlateOnItsTable) {
+    for (const z64f length : {44, 70})
+        for (const z64f slope : {0., 0.004, 0.02}) {
+            SCOPED_TRACE(testing::Message() << length << ", " << slope);
+            SegmentsJob job;
+            RvoElementItem_SetLowThreshold(job.item(RvoItemType_Group), 0.5);
+            SimulatedScan scan;
+            scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+            scan.noise = 0.005;
+            scan.add(Relief{[=](z64f x, z64f y) {
+                if (std::abs(x) > length / 2 || std::abs(y) > length / 3) return slope * x - 5;
+                return std::abs(x) < 12 && std::abs(y) < 3 ? 1.5 : 0;
+            }});
+            job.run(scan);
+            job.expect("Count", 1, 0);
+            job.expect("MeanLength", 24, 0.3);
+            job.expect("Mean Height", 1.5, 0.03);
+            EXPECT_EQ(job.message(), "");
+        }
+}
+
 TEST(PartsJob, NamesTheSettingThatPartsAreTooLowFor) {
     for (const z64f height : {0., 0.5, 4., 12.}) {
         SCOPED_TRACE(height);

@@ -68,6 +68,7 @@ struct Segmentation {
     z32s ground = 0;                             // how far it lies below height 0, steps
     FittedPlane lean;                            // of the table over the ground, steps
     bool isHighUp = false;                       // that table: it may as well be a part
+    bool isOnPlate = false;                      // heights count from a plate on the table
     z64f tableHeight = 0;                        // from which heights don't count, mm
     z64f roughness = 0;                          // of the table, steps
     Buffer<SegmentPart> parts;
