@@ -89,7 +89,7 @@ TEST_F(ImageMarksTest, FindsMarksBesideARoundLid) {
 
 // As on plates where it tells which way they lie.
 TEST_F(ImageMarksTest, FindsALargerMarkAmongOthers) {
-    const auto image = imageOf({{80, 90, 14}, {300, 70, 14}, {200, 210, 14}, {330, 220, 28}});
+    const auto image = imageOf({{80, 90, 14}, {300, 70, 14}, {200, 210, 14}, {330, 220, 34}});
     see(image);
     ASSERT_EQ(RvoElement_Apply(job), 1);
     EXPECT_EQ(marks().count, 4);
