@@ -890,6 +890,25 @@ TEST(PartsJob, RoundSidesGoOnUnseen) {
     }
 }
 
+// In some places the edge of a stone looks as if it went on in the shadow.
+TEST(PartsJob, RoughEdgesMakeNoPartLonger) {
+    constexpr z64f length = 36, width = 20, radius = 0.6;
+    SegmentsJob job;
+    SimulatedScan scan;
+    scan.noise = 0.04;
+    scan.spoil = spoilShadows;
+    scan.sensors[0].columns = 600;
+    scan.add(Relief{[](z64f x, z64f y) {
+        const z64f inside = std::min(length / 2 - std::abs(x), width / 2 - std::abs(y)),
+                   edge = std::max(radius - inside, 0.0);
+        return inside < 0 ? 0 : 11.5 + std::sqrt(radius * radius - edge * edge);
+    }});
+    job.run(scan);
+    job.expect("Count", 1, 0);
+    job.expect("MeanLength", length, 0.25);
+    job.expect("Mean Width", width, 0.25);
+}
+
 // The ground between them lies in shadow, and nothing tells it from a face that goes on.
 TEST(PartsJob, ShadowsBridgeNoParts) {
     SegmentsJob job;

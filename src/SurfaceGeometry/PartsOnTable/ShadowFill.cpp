@@ -142,6 +142,7 @@ private:
     // Looks at the higher side of a gap. What is round up to there goes on in it; edges bend at once.
     RoundSide roundSideAt(const Line& line, z64s begin, z64s end) const {
         constexpr z64s longest = 8;
+        constexpr z64s mostEstimates = 3; // the shortest counts: rough profiles may look too round
         constexpr z64f leastSine = 0.55, enough = 0.2, leastBend = 0.3; // of what it is farther away
         const bool falls = heights_.data[line.pixelAt(begin - 1)] > heights_.data[line.pixelAt(end)];
         const z64s edge = falls ? begin - 1 : end, away = falls ? -1 : 1;
@@ -150,8 +151,8 @@ private:
                    mask_.data[line.pixelAt(edge + i * away)] != 0;
         };
         const auto heightAt = [&](z64s i) { return heights_.data[line.pixelAt(edge + i * away)] * scale_.z; };
-        RoundSide side;
-        z64s seen = 1;
+        RoundSide shortest;
+        z64s seen = 1, estimates = 0;
         for (z64s span = 2; span <= longest; ++span) { // until the slope differs by more than noise
             while (seen <= 3 * span && isSeen(seen)) ++seen;
             if (seen <= 3 * span) break;
@@ -166,10 +167,12 @@ private:
             const bool isRound = sine >= leastSine && bend > 0 &&
                                  near - middle >= leastBend * (middle - far) &&
                                  middle - far >= leastBend * (near - middle);
-            side = isRound ? RoundSide{sine, length / bend, heightAt(0)} : RoundSide{};
-            if (2 * bend > enough) break;
+            const RoundSide side = isRound ? RoundSide{sine, length / bend, heightAt(0)} : RoundSide{};
+            if (estimates == 0 || side.reach() < shortest.reach()) shortest = side;
+            if (estimates > 0 || 2 * bend > enough) ++estimates;
+            if (estimates == mostEstimates) break;
         }
-        return side.reach() < (1.4 * z64f(end - begin) + 1.5) * line.pitch ? side : RoundSide{};
+        return shortest.reach() < (1.4 * z64f(end - begin) + 1.5) * line.pitch ? shortest : RoundSide{};
     }
     // Takes that off the gap.
     bool fillRound(const Line& line, z64s& begin, z64s& end, z64f width) {
