@@ -21,7 +21,8 @@ static void load(RvoElement* job, const std::string& path) {
     } else if (kind == "pcd") {
         RvoElementPcd* file = nullptr;
         check(RvoElementPcd_Load(&file, path.c_str()), "Reading the points");
-        // RvoElementPcd_SetUnitScale(file, 1000) if they are in metres, as those of many programs.
+        // RvoElementPcd_SetUnitScale(file, 1000) if they are in metres, as those of many programs. Clouds of
+        // depth cameras lie upside down, as z counts away from the camera: -1000 turns them over, mirrored.
         check(RvoElementPcd_CreateHeightMap16s(file), "Making a height map of them");
         feedMap(job, RvoElementPcd_Heightmap16s(file, 1), RvoElementPcd_Scale(file),
                 RvoElementPcd_Offset(file));

@@ -4,11 +4,14 @@
 // part is one more, so take the one nearest to its place. A tray or foil around the parts is one more where
 // its walls are as high.
 //
-// Parts may touch. But a tablet joins its pocket's wall where both are level, blocks side by side are one
-// when their edges are broken by less than half a pixel, and what stands with its end against a wider part
-// may be taken for its neck. A V-groove right through a part looks like the furrow between two, and mostly
-// cuts it: where no parts touch, set "Group_1Sensitivity" ("Jump Edge Gain") to 0. Let the sensor see the
-// table: on a black one, profiles that it loses cut parts in two.
+// Parts may touch. But a tablet joins its pocket's wall where both are level, and what stands with its end
+// against a wider part may be taken for its neck. Blocks and strips side by side are one when their edges are
+// broken by less than one and a half pixels: count what sticks out of them, as the heads of cable ties, or
+// divide their area by that of one. A V-groove right through a part looks like the furrow between two, and
+// mostly cuts it: where no parts touch, set "Group_1Sensitivity" ("Jump Edge Gain") to 0.
+//
+// Let the sensor see the table: on a black one, profiles that it loses cut parts in two. A box that is alone
+// right below a depth camera comes out up to a sixth too large: lay it half its length beside the middle.
 #include "Example.h"
 
 static double table(double x, double y) {

@@ -1,5 +1,6 @@
 // Cuts parts out of an endless belt, of which each frame shows 100 mm: each comes whole and once, also where
-// it lies across two frames. Then measures how long it is.
+// it lies across two frames. Then measures how long it is. A part may come two frames late: for the last
+// ones, feed two more of the empty belt.
 #include "Sensors.h"
 
 // One every 130 mm, 90 x 70 mm and 45 mm high.
