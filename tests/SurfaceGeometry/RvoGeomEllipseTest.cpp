@@ -185,6 +185,12 @@ TEST(RvoGeomEllipseTest, MeasuresCirclesOfRealParts) {
              return r > 8 && r < 14 ? 3 - std::max(1.5 - std::min(r - 8, 14 - r), 0.0) : 0;
          },
          16, 3, 0.04, coarse},
+        {"pipe that is bevelled inside", ringOutside,
+         [=](z64f x, z64f y) {
+             const z64f r = far(x, y);
+             return r > 6 && r < 8 ? 3 - 1.73 * std::max(6.9 - r, 0.0) : 0;
+         },
+         16, 3, 0.02, scan},
         {"level stud on a tilted face", stud, [=](z64f x, z64f y) { return far(x, y) < 6.5 ? 2 : 0.028 * x; },
          13, 2, 0.02, scan},
         {"through-hole in a round wall",

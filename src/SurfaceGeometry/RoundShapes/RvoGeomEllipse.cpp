@@ -255,28 +255,32 @@ zResult measureHoleOrStud(CircleRun& run, RoundArea& circle, z64f* height, bool&
     return 1;
 }
 
-// A ring ends at two walls. Around a groove they rise to the surface beside it. Chamfers are no rings, though
-// some of their heights may make a level.
+// A ring ends at two walls. Around a groove they rise to the surface beside it. A slope between something
+// higher and something lower is no ring, but a chamfer, though some of its heights may make a level.
 zResult measureRingWalls(const CircleRun& run, RoundArea& circle, z64f* height, bool& exists) {
     const z64f width = circle.radius() - radiusOf(circle.inner);
     constexpr z64f steepest = 0.5;
     Flat ring{.from = 1, .width = width / 2 - 1};
-    RingHeight innerHalf, outerHalf;
+    RingHeight halves[2];
     TRY(measureRing(run, circle.outline, 1 - width, -1, &ring.ring));
-    TRY(measureRing(run, circle.outline, -width, -width / 2, &innerHalf));
-    TRY(measureRing(run, circle.outline, -width / 2, 0, &outerHalf));
+    TRY(measureRing(run, circle.outline, -width, -width / 2, &halves[0]));
+    TRY(measureRing(run, circle.outline, -width / 2, 0, &halves[1]));
     *height = ring.ring.median;
-    exists = std::abs(outerHalf.median - innerHalf.median) * run.maps.scale.z <
-             steepest * width / 2 * run.maps.scale.x;
+    const bool slants = std::abs(halves[1].median - halves[0].median) * run.maps.scale.z >
+                        steepest * width / 2 * run.maps.scale.x;
+    exists = true;
+    z32s higher = 0; // sides
     for (const bool isOuter : {false, true}) {
         FittedConic& outline = isOuter ? circle.outline : circle.inner;
         Flat beside;
         TRY(findFlat(run, outline, isOuter ? 1 : -1, radiusOf(outline), &beside));
         const bool isGroove = beside.ring.exists() && beside.ring.median > *height;
+        higher += isGroove;
         RoundWall wall{.isHole = isOuter == isGroove};
         TRY(measureWall(run, isGroove ? beside : ring, isGroove ? ring : beside, *height, outline, wall));
         exists &= wall.isFound;
     }
+    exists &= !(slants && higher == 1);
     return 1;
 }
 
