@@ -321,8 +321,10 @@ z64f dropBeyond(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, const G
     if (!meanFrom(gap.begin - 1, -1, &near) || !meanFrom(gap.begin - 1 - length, -1, &before) ||
         !meanFrom(gap.end, 1, &next) || !meanFrom(gap.end + length, 1, &beyond))
         return 0;
-    const z64f half = (gap.end - gap.begin + length) / 2 / length; // both sides go on to the middle
-    return near + half * (near - before) - next - half * (next - beyond);
+    // Where both sides fall as the step does, they go on to the middle. Behind a thin wall lies the ground
+    // again, and beyond a narrow groove its other side: these make no step higher.
+    const z64f half = (gap.end - gap.begin + length) / 2 / length;
+    return near - next - half * (std::max(before - near, 0.0) + std::max(next - beyond, 0.0));
 }
 
 // Steps whose lower side begins in their shadow: the edge is where the one that casts it ends.

@@ -124,7 +124,7 @@ private:
     z64f hiddenEnd(const EdgeLine& line) const {
         z64f seen = 0, all = 0;
         visitUpper(
-            line, [&](z64f, z64f, z64f) { ++seen; }, [&] { ++all; });
+            line, [&](z64f, z64f, z64f) { ++seen; }, [&](z64s pixels) { all += z64f(pixels); });
         return all / seen - 1;
     }
 
@@ -157,25 +157,28 @@ private:
         return 1;
     }
     // Calls take(along, across, height) for the pixels of the upper side beside the line: columns from its
-    // middle, and from it. count() is called for those without heights, too.
+    // middle, and from it. count(pixels) tells of those without heights, too, as far as that side is seen: on
+    // a thin wall it ends soon, and beyond lies a shadow.
     template <class Take, class Count>
     void visitUpper(const EdgeLine& line, Take&& take, Count&& count) const {
         constexpr z64s reach = 12; // pixels
         const z64f middle = (line.first + line.last) / 2;
         visit([&](z64s place) -> zResult {
             const z64f along = z64f(place) * alongPitch_, at = line.at(along) / acrossPitch_;
+            const z64f level = levelAt(place, at, near_) - step_ / 2;
             z64f height;
-            for (z64s i = near_; i <= near_ + reach; ++i) {
+            for (z64s i = near_, last = i - 1; i <= near_ + reach; ++i) {
                 const z64s pixel = std::lround(at) + up_ * i;
-                count();
-                if (pixelAt(place, pixel, &height))
-                    take(along - middle, (z64f(pixel) - at) * acrossPitch_, height);
+                if (!pixelAt(place, pixel, &height)) continue;
+                if (height < level) break;
+                take(along - middle, (z64f(pixel) - at) * acrossPitch_, height);
+                count(i - last), last = i;
             }
             return 1;
         });
     }
     template <class Take> void visitUpper(const EdgeLine& line, Take&& take) const {
-        visitUpper(line, take, [] {});
+        visitUpper(line, take, [](z64s) {});
     }
 
     bool pixelAt(z64s place, z64s at, z64f* height) const {

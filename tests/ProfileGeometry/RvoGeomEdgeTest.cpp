@@ -191,21 +191,23 @@ TEST(RvoGeomEdgeTest, EdgesLieWhereTheirShadowBegins) {
 // The box around one side of a thin wall may end in its shadow: the ground beyond shows how high the step is.
 // The other side isn't taken for it, whichever of them is clearer.
 TEST(RvoGeomEdgeTest, ShadowsMayReachBeyondTheBox) {
-    constexpr z64f edge = 15.05, width = 4, height = 12, shadow = 4.8;
+    constexpr z64f edge = 15.05, height = 12, shadow = 4.8;
     const struct {
-        z64f reach, rowPitch;
+        z64f width, reach, rowPitch;
         bool isInShadow;
-    } scans[] = {{2, 0.1, true}, {4.7, 0.1, true}, {4.7, 0.25, true}, {4.7, 0.2, false}};
-    for (const auto& [reach, rowPitch, isInShadow] : scans) {
-        SCOPED_TRACE(testing::Message() << reach << ", " << rowPitch << ", " << isInShadow);
-        const auto wall = [=](z64f x, z64f y) {
+    } scans[] = {{4, 2, 0.1, true},       {4, 4.7, 0.1, true},    {4, 4.7, 0.25, true},
+                 {4, 4.7, 0.2, false},    {1.6, 2.2, 0.2, false}, {1.6, 2.2, 0.24, false},
+                 {1.6, 2.2, 0.14, false}, {1.6, 2.2, 0.2, true}};
+    for (const auto& [width, reach, rowPitch, isInShadow] : scans) {
+        SCOPED_TRACE(testing::Message() << width << ", " << reach << ", " << rowPitch << ", " << isInShadow);
+        const auto wall = [=, width = width, isInShadow = isInShadow](z64f x, z64f y) {
             const z64f inside = y - edge - 0.03 * (x - 10), beyond = isInShadow ? -inside : inside - width;
             if (inside > 0 && inside < width) return height;
             return beyond > 0 && beyond < shadow ? noHeight : 0.0;
         };
         HeightScene scene(
             wall, {.rows = std::lround(30 / rowPitch), .columns = 200, .scale = {0.1, rowPitch, 0.001}});
-        const Owned<RvoElementItem> box = boxIn(scene, {10, edge + 0.5}, {16, 2 * reach, 40});
+        const Owned<RvoElementItem> box = boxIn(scene, {10, edge + width / 8}, {16, 2 * reach, 40});
         ASSERT_TRUE(measure(scene, strongStep));
         const RvoCoordinate found = RvoElementItem_Coordinate(scene.item);
         EXPECT_NEAR(found.Y - 0.03 * (found.X - 10), edge, 0.6 * rowPitch);
