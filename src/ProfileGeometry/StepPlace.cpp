@@ -125,7 +125,7 @@ private:
         z64f seen = 0, all = 0;
         visitUpper(
             line, [&](z64f, z64f, z64f) { ++seen; }, [&](z64s pixels) { all += z64f(pixels); });
-        return all / seen - 1;
+        return seen > 0 ? all / seen - 1 : 0;
     }
 
     // Of what lies between both sides, by what it rises from pixel to pixel in its middle. Where it is
