@@ -890,6 +890,20 @@ TEST(PartsJob, RoundSidesGoOnUnseen) {
     }
 }
 
+// Lines across its end see how round it is.
+TEST(PartsJob, RodsEndWhereTheirShadowBegins) {
+    SegmentsJob job;
+    SimulatedScan scan;
+    scan.spoil = spoilShadows;
+    scan.sensors[0].columns = 600;
+    scan.add(Relief{
+        [](z64f x, z64f y) { return std::abs(x) < 15 && std::abs(y) < 6 ? 10 + std::sqrt(36 - y * y) : 0; }});
+    job.run(scan);
+    job.expect("Count", 1, 0);
+    job.expect("MeanLength", 30, 0.25);
+    job.expect("Mean Width", 12, 0.25);
+}
+
 // In some places the edge of a stone looks as if it went on in the shadow.
 TEST(PartsJob, RoughEdgesMakeNoPartLonger) {
     constexpr z64f length = 36, width = 20, radius = 0.6;

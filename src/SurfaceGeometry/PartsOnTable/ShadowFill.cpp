@@ -151,7 +151,7 @@ private:
                    mask_.data[line.pixelAt(edge + i * away)] != 0;
         };
         const auto heightAt = [&](z64s i) { return heights_.data[line.pixelAt(edge + i * away)] * scale_.z; };
-        RoundSide shortest;
+        RoundSide side, shortest;
         z64s seen = 1, estimates = 0;
         for (z64s span = 2; span <= longest; ++span) { // until the slope differs by more than noise
             while (seen <= 3 * span && isSeen(seen)) ++seen;
@@ -167,12 +167,44 @@ private:
             const bool isRound = sine >= leastSine && bend > 0 &&
                                  near - middle >= leastBend * (middle - far) &&
                                  middle - far >= leastBend * (near - middle);
-            const RoundSide side = isRound ? RoundSide{sine, length / bend, heightAt(0)} : RoundSide{};
+            side = isRound ? RoundSide{sine, length / bend, heightAt(0)} : RoundSide{};
+            if (side.radius > 0 && isEndOfRod(line, edge, away, span, (near + middle) / 2)) return {};
             if (estimates == 0 || side.reach() < shortest.reach()) shortest = side;
             if (estimates > 0 || 2 * bend > enough) ++estimates;
             if (estimates == mostEstimates) break;
         }
         return shortest.reach() < (1.4 * z64f(end - begin) + 1.5) * line.pitch ? shortest : RoundSide{};
+    }
+    // At the end of a rod, lines cross its round side askew. There, what is level with it leads into the gap.
+    bool isEndOfRod(const Line& line, z64s edge, z64s away, z64s span, z64f sine) const {
+        constexpr z64f askew = 0.5; // as steep across the line as along it
+        constexpr z64f near = 3;    // pixels
+        const z64s alongY = line.stride != 1, alongX = line.stride - alongY * mask_.columns;
+        // So many steps towards the gap and to the side; null where nothing is seen.
+        const auto heightBeside = [&](z64s from, z64f ahead, z64f aside) -> const z32s* {
+            const z64s pixel = line.pixelAt(from);
+            ahead *= z64f(-away);
+            const z64s y = pixel / mask_.columns + std::lround(ahead * z64f(alongY) + aside * z64f(alongX)),
+                       x = pixel % mask_.columns + std::lround(ahead * z64f(alongX) - aside * z64f(alongY));
+            const bool isInside = y >= 0 && x >= 0 && y < mask_.rows && x < mask_.columns;
+            return isInside && mask_.at(y, x) != 0 ? &heights_.at(y, x) : nullptr;
+        };
+        const z64s inside = edge + away * span;
+        z64f rise = std::numeric_limits<z64f>::infinity(); // on the less steep side: the other may be the end
+        for (const z64f side : {-1.0, 1.0})
+            if (const z32s* const height = heightBeside(inside, 0, side * z64f(span))) {
+                const z64f own = side * (z64f(*height) - heights_.data[line.pixelAt(inside)]);
+                if (std::abs(own) < std::abs(rise)) rise = own;
+            }
+        if (std::isinf(rise)) return true;
+        const z64f pitch = line.isDiagonal ? line.pitch
+                           : line.isSecond ? scale_.x
+                                           : scale_.y,
+                   across = rise * scale_.z / (z64f(span) * pitch),
+                   along = sine / std::sqrt(std::max(1 - sine * sine, 1e-9));
+        if (std::abs(across) < askew * along) return false;
+        const z64f length = std::hypot(across, along) / near;
+        return !heightBeside(edge, std::abs(across) / length, std::copysign(along / length, across));
     }
     // Takes that off the gap.
     bool fillRound(const Line& line, z64s& begin, z64s& end, z64f width) {
