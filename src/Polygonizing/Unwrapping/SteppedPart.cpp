@@ -64,10 +64,14 @@ private:
 bool fitColumn(const Samples& samples, z64f pitch, z64f finest, z64f& above, z64f& below, z64f* factors) {
     constexpr z32s rounds = 4;
     constexpr z64f edgeRate = 1.6, strayRate = 3.2; // deviations from the fit
-    z64f most = std::numeric_limits<z64f>::max();   // off the last fit
+    constexpr z64f mixed = 2.01; // rows beside a sharp edge: those of the map may hold some of both sides
+    const z64f sharp = above;
+    z64f most = std::numeric_limits<z64f>::max(); // off the last fit
     for (z32s round = 0; round < rounds; ++round) {
         z64f last[terms] = {};
         std::copy_n(factors, round > 0 ? terms : 0, last);
+        if (round == rounds - 1 && above == sharp && below == -sharp)
+            above = std::max(above, mixed * pitch), below = -above;
         LinearFit<terms> fit;
         z64f squares = 0;
         samples.forEach([&](z64f z, z64f radius) {
