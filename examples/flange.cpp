@@ -22,6 +22,8 @@ int main() {
     check(RvoElement_AddElementCircleGroup(job, nullptr, nullptr, nullptr, holes, 0), "Adding holes", job);
 
     // A circle that isn't looked for, but goes through points: the centres of the holes.
+    // It needs all of them. Where there are bolts in some holes, measure once, zArrayList_Clear the circle's
+    // RvoElementItem_RefTab, add the centres of the holes that RvoElementItem_IsMeasured, and measure again.
     RvoElementItem* circle = nullptr;
     check(RvoElement_AddCircleItem(job, &circle, nullptr, "Bolt Circle", RvoCommand_CircleFromPoints, 0, 0),
           "Adding a circle", job);
