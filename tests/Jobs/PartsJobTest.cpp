@@ -309,7 +309,8 @@ TEST(PartsJob, CountsFromATableAboveItsGrooves) {
     }
 }
 
-// A plate that was levelled, with a seam on it. The table below leans, as the plate had a burr below it.
+// A plate that was levelled but is slightly bowed, with a seam on it. The table below leans, as the plate had
+// a burr below it.
 TEST(PartsJob, CountsFromALevelPlateOnItsTable) {
     for (const z64f length : {44, 70})
         for (const z64f slope : {0., 0.004, 0.02}) {
@@ -321,7 +322,8 @@ TEST(PartsJob, CountsFromALevelPlateOnItsTable) {
             scan.noise = 0.005;
             scan.add(Relief{[=](z64f x, z64f y) {
                 if (std::abs(x) > length / 2 || std::abs(y) > length / 3) return slope * x - 5;
-                return std::abs(x) < 12 && std::abs(y) < 3 ? 1.5 : 0;
+                const z64f bow = 0.6 * std::pow(x / length, 2) - 0.05;
+                return std::abs(x) < 12 && std::abs(y) < 3 ? 1.5 : bow;
             }});
             job.run(scan);
             job.expect("Count", 1, 0);

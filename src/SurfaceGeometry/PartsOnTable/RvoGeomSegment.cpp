@@ -99,24 +99,29 @@ struct AtZero {
     bool isPlate = false; // it is level, and doesn't lean as the plane does
 };
 
-AtZero lookAtZero(const Segmentation& run, const Table& table, z64f near) {
-    constexpr z64f alike = 0.9, leastShare = 0.3; // of what lies above the plane
+// `near`: heights that are alike, steps.
+AtZero lookAtZero(const Segmentation& run, const Table& table, z32s lowest, z64f near) {
     const Map<z32s> heights = run.heights();
     const Map<z16s> mask = run.mask();
     const z64f middle = (table.lowest + table.highest) / 2;
     if (std::abs(middle) <= near) return {.isMost = true};
-    z64s seen = 0, above = 0, leaning = 0, level = 0;
+    // Squared distances from 0, and from a plane there that leans as the table does.
+    z64f level = 0, leaning = 0;
+    z64s seen = 0, above = 0, atZero = 0, alongTable = 0;
     for (z64s y = 0; y < heights.rows; ++y)
         for (z64s x = 0; x < heights.columns; ++x) {
             if (mask.at(y, x) <= 0) continue;
             const z64f height = heights.at(y, x), aboveTable = height - table.plane.at(z64f(x), z64f(y));
             ++seen;
-            above += aboveTable > near;
-            leaning += std::abs(aboveTable + middle) <= near;
-            level += std::abs(height) <= near && aboveTable > near;
+            alongTable += std::abs(aboveTable + middle) <= near;
+            if (aboveTable <= near) continue;
+            ++above;
+            if (2 * std::abs(height) > lowest) continue;
+            ++atZero;
+            level += height * height, leaning += (aboveTable + middle) * (aboveTable + middle);
         }
-    return {.isMost = 2 * std::max(leaning, level) > seen,
-            .isPlate = z64f(level) > std::max(alike * z64f(leaning), leastShare * z64f(above))};
+    const bool isPlate = 2 * atZero > above && level <= leaning + 0.1 * near * near * z64f(atZero);
+    return {.isMost = 2 * std::max(alongTable, isPlate ? atZero : 0) > seen, .isPlate = isPlate};
 }
 
 // A piece of a table that leans would be a part where it rises above `lowest`, and the volumes of all parts
@@ -137,7 +142,7 @@ zResult levelTable(Segmentation& run, z32s lowest) {
     const bool isFlat = 2 * table.roughness < std::max<z64f>(lowest, rise / 4),
                isCut = table.lowest < lowest && table.highest > lowest, leans = isCut || 2 * rise > lowest;
     if (!table.isFound) return 1;
-    const AtZero atZero = lookAtZero(run, table, std::max(0.02 * lowest, table.roughness));
+    const AtZero atZero = lookAtZero(run, table, lowest, std::max(0.02 * lowest, table.roughness));
     run.isOnPlate = atZero.isPlate;
     if (!atZero.isMost && (atZero.isPlate || !leans) && (table.highest < lowest || fillsField(run.mask())))
         run.tableHeight = (table.lowest + table.highest) / 2 * run.scale.z;
