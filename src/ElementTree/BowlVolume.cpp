@@ -239,12 +239,13 @@ zResult findGuess(const BowlMap& map, z64f volume, bool& isGuess) {
     return 1;
 }
 
-// Where the depths of the bowl count from.
-enum class BowlFace { AtPlane, AbovePlane };
+// Where the depths of the bowl count from: the plane, or a face above it that is looked for in so many
+// halvings.
+constexpr z32s atPlane = -1, narrowestRim = 3;
 
 // `deviation` is that of the heights on the reference plane, and becomes that on the face. No profile when
 // there is no bowl below the face, or none that can be measured: `refusal` says why.
-zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, BowlFace face, z64f& deviation,
+zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, z32s halvings, z64f& deviation,
                      Owned<zArray1>& profile, const char*& refusal) {
     BowlMap map;
     TRY(copyMaps(item, plane, map));
@@ -253,7 +254,7 @@ zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, BowlFace
     const zPoint3d64f scale = map.scale;
     z64f noise = deviation / scale.z; // of the face, in steps
     bool isFound = true;
-    if (face == BowlFace::AbovePlane) TRY(findFaceAbove(heights, marks, noise, isFound));
+    if (halvings != atPlane) TRY(findFaceAbove(heights, marks, halvings, noise, isFound));
     if (!isFound) return 1;
     TRY(levelFace(RVOElementSurfaceData_JobQueue(item->links.Surface), heights, marks, noise));
     deviation = noise * scale.z;
@@ -265,7 +266,7 @@ zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, BowlFace
     bool isOpen = false;
     TRY(findOpenSide(heights, marks, std::max(10 * noise, 10.0), isOpen));
     if (isOpen) {
-        if (face == BowlFace::AtPlane) refusal = "\"%s\" was not measured: it is open at a side.";
+        if (halvings == atPlane) refusal = "\"%s\" was not measured: it is open at a side.";
         return 1;
     }
     const BowlProfile levels = itemsOf<zPoint3d64f>(found.get());
@@ -289,10 +290,12 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& 
     RVOElementSurfaceData* const surface = item->links.Surface;
     if (!RVOElementSurfaceData_HeightMap(surface) || !RVOElementSurfaceData_MaskMap(surface)) return 1;
     const z64f ofPlane = deviation;
-    TRY(measureBelow(item, plane, BowlFace::AtPlane, deviation, profile, refusal));
-    if (profile || refusal) return 1;
-    deviation = ofPlane;
-    return measureBelow(item, plane, BowlFace::AbovePlane, deviation, profile, refusal);
+    TRY(measureBelow(item, plane, atPlane, deviation, profile, refusal));
+    for (z32s halvings = 0; !profile && !refusal && halvings <= narrowestRim; ++halvings) {
+        deviation = ofPlane;
+        TRY(measureBelow(item, plane, halvings, deviation, profile, refusal));
+    }
+    return 1;
 }
 
 // A map that was aligned to `first` shows a plane as it lies to that one. Then as it lies to the sensor.

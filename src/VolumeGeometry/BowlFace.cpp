@@ -38,12 +38,20 @@ zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
     });
 }
 
-zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation, bool& isFound) {
+zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z32s halvings, z64f& deviation,
+                      bool& isFound) {
     constexpr z64f clear = 20; // deviations of the plane
     MainPlane face;
+    z64f lowest = clear * deviation;
+    for (z32s i = 0; i < halvings; ++i) {
+        z64f sum = 0, count = 0;
+        for (z64s k = 0; k < heights.count(); ++k)
+            if (marks.data[k] && heights.data[k] > lowest) sum += heights.data[k], ++count;
+        if (count > 0) lowest = sum / count;
+    }
     const auto pointAt = [&](z64s i, zPoint3d64f* point) {
         *point = {z64f(i % heights.columns), z64f(i / heights.columns), z64f(heights.data[i])};
-        return marks.data[i] && point->z > clear * deviation;
+        return marks.data[i] && point->z > lowest;
     };
     TRY(findMainPlane(heights.count(), pointAt, &face, isFound));
     if (!isFound) return 1;

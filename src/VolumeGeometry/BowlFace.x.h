@@ -10,5 +10,7 @@ struct RvoJobQueue;
 zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation);
 
 // Looks for a face above the plane, such as the rim of a pan that the plane is the floor of. Heights then
-// count from there.
-zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation, bool& isFound);
+// count from there. Of a narrow rim, most is seen among what lies highest: each halving leaves out what lies
+// below the mean.
+zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z32s halvings, z64f& deviation,
+                      bool& isFound);

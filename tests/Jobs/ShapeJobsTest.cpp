@@ -584,6 +584,26 @@ TEST(BowlJob, FindsNarrowRims) {
     }
 }
 
+// That of a spoon or a cup is a tenth of what stands above the table.
+TEST(BowlJob, FindsTheRimsOfSpoons) {
+    constexpr z64f radius = 15, depth = 9;
+    for (const z64f rim : {0.8, 1.5, 3.}) {
+        SCOPED_TRACE(rim);
+        SimulatedScan scan;
+        MadeJob job;
+        const auto spoon = [=](z64f x, z64f y) {
+            const z64f r = std::hypot(x, y);
+            if (r > radius + rim) return -14.;
+            return depth * std::min(r * r / radius / radius - 1, 0.0);
+        };
+        measureBowl(job, Relief{spoon}, scan);
+        const z64f volume = std::numbers::pi * radius * radius * depth / 2;
+        job.expect("Volume", volume, 0.01 * volume);
+        job.expect("Lowest Depth", -depth, 0.05);
+        EXPECT_EQ(job.message(), "");
+    }
+}
+
 // Nobody sees how deep a bowl goes where it shines.
 TEST(BowlJob, KnowsWhatShiningGroundsHide) {
     const Relief bowl{[](z64f x, z64f y) { return std::min(8 * ((x * x + y * y) / 225 - 1), 0.0); }};
