@@ -39,6 +39,30 @@ TEST(MatchingScenesTest, SeesWhereAPartEndsEarly) {
     }
 }
 
+// The lower step lies behind the higher one.
+static Shape steppedBlock(z64f length) {
+    Shape shape;
+    addBox(shape, {0, 0, 0}, {length, 40, 30}, 200);
+    addBox(shape, {0, 40, 0}, {length, 70, 16}, 200);
+    return shape;
+}
+static z64f steppedBlockAt(z64f length, z64f x, z64f y) {
+    return x < 0 || x > length || y < 0 || y > 70 ? 0 : y < 40 ? 30 : 16;
+}
+
+// Its edges along the rows have three times as many points as the others.
+TEST(MatchingScenesTest, PlacesPartsInCoarseRows) {
+    constexpr z64f length = 180, rowStep = 3;
+    const Owned<RvoGeomBcd> reference = meshFrom(steppedBlock(length));
+    RvoTransform3D pose = aboutZ(0.03), stretch = unitTransform;
+    pose.tx = 5, pose.ty = -4, stretch.r11 = rowStep;
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(
+        pose * stretch, 221, 50, [=](z64f x, z64f y) { return steppedBlockAt(length, x, rowStep * y); });
+    RvoElementItem* const item = match(mesh, reference);
+    EXPECT_LT(errorOf(item, pose), 0.6 * rowStep);
+    EXPECT_EQ(messageOf(mesh), "");
+}
+
 // The sheet lies on a table, a post stands beside it, a wire runs above, and a fifth of the pixels is
 // missing. The edges still tell where it lies, and only the sheet is compared.
 TEST(MatchingScenesTest, SeesPartsAmongOtherThings) {
