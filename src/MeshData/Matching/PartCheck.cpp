@@ -11,6 +11,7 @@
 #include "Utilities/BandSums.h"
 
 #include <algorithm>
+#include <numbers>
 
 namespace {
 
@@ -73,11 +74,13 @@ struct Shown {
 };
 
 zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<SurfacePoint>& expected,
-                  const MatchTemplate& reference, const RvoTransform3D& moved, zPoint3d64f view,
-                  Shown& shown) {
+                  const MatchTemplate& reference, const RvoTransform3D& moved, zPoint3d64f view, Shown& shown,
+                  Buffer<z8u>& isMissing) {
     SurfaceIndex scan;
+    TRY(isMissing.allocate(expected.size()));
     TRY(scan.build(mesh, false));
-    const auto look = [&](const SurfacePoint& face, Shown& own) {
+    const auto look = [&](z64s i, Shown& own) {
+        const SurfacePoint& face = expected[i];
         const zPoint3d64f point = toDouble(face.point), normal = toDouble(face.normal);
         if (lengthOf(view) > 0 && dot(normal, view) <= steep) return;
         NearestPoint nearest;
@@ -93,13 +96,34 @@ zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<Surface
             ++own.covered;
             return;
         }
+        isMissing[i] = !isFound;
         const zPoint3d64f seen = point - dot(point, view) * view; // grounds of bores hide in shadow
         own.whole.include(seen);
         if (isFound) own.reached.include(seen);
     };
     return sumInBands(mesh->JobQueue, expected.size(), shown, [&](z64s begin, z64s end, Shown& own) {
-        for (z64s i = begin; i < end; ++i) look(expected[i], own);
+        for (z64s i = begin; i < end; ++i) look(i, own);
     });
+}
+
+// Sensors look, or throw their light, from up to 30 degrees aside: behind its own steps, the part lies in
+// shadow. The most that a single side can hide.
+zResult countShaded(RvoJobQueue* queue, const Buffer<SurfacePoint>& faces, const Buffer<z8u>& isMissing,
+                    const MatchTemplate& reference, zPoint3d64f view, z64s& most) {
+    constexpr z64f aside = 0.58; // tangent
+    constexpr z32s sides = 8;
+    const RvoTransform3D upright = RvoGeomCommon_TiltTransform3D(view.x, view.y, view.z);
+    for (z32s side = 0; side < sides; ++side) {
+        const zPoint3d64f beside = axisX(upright * aboutZ(2 * std::numbers::pi * side / sides));
+        const zPoint3d64f towards = normalized(view + aside * beside);
+        z64s count = 0;
+        TRY(sumInBands(queue, faces.size(), count, [&](z64s begin, z64s end, z64s& own) {
+            for (z64s i = begin; i < end; ++i)
+                own += isMissing[i] && reference.surface.hides(toDouble(faces[i].point), towards);
+        }));
+        most = std::max(most, count);
+    }
+    return 1;
 }
 
 }
@@ -124,12 +148,16 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     z64f off = 0;
     TRY(findShareOff(mesh->JobQueue, seen, reference, view, off));
     Shown shown;
-    TRY(findShown(mesh, table, expected, reference, moved, view, shown));
+    Buffer<z8u> isMissing;
+    TRY(findShown(mesh, table, expected, reference, moved, view, shown, isMissing));
     if (shown.all == 0) return 1;
     const z64f length = lackOf(shown.whole, shown.reached);
     if (lengthOf(view) > 0 && length > mostLengthUnsaid) check.lacking = length;
     const z64f covered = z64f(shown.covered) / z64f(shown.all);
     check.missing = 1 - z64f(shown.found) / z64f(shown.all) - (covered < mostCovered ? covered : 0);
-    check.isLike = !(check.missing > mostMissing && off > mostOff);
+    z64s shaded = 0;
+    if (check.missing > mostMissing && off > mostOff && lengthOf(view) > 0)
+        TRY(countShaded(mesh->JobQueue, expected, isMissing, reference, view, shaded));
+    check.isLike = !(check.missing - z64f(shaded) / z64f(shown.all) > mostMissing && off > mostOff);
     return 1;
 }

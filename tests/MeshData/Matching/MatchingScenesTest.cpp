@@ -63,6 +63,19 @@ TEST(MatchingScenesTest, PlacesPartsInCoarseRows) {
     EXPECT_EQ(messageOf(mesh), "");
 }
 
+// Light from one side leaves 6 mm behind the step in shadow, and a dent and a bump are what is looked for.
+TEST(MatchingScenesTest, FindsDentedPartsWithShadows) {
+    const Owned<RvoGeomBcd> reference = meshFrom(steppedBlock(60));
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 101, 121, [](z64f x, z64f y) -> z64f {
+        if (x > 0 && x < 60 && y > 40 && y < 46) return nothing;
+        const z64f dent = std::hypot(x - 20, y - 20) < 8, bump = std::hypot(x - 40, y - 20) < 8;
+        return steppedBlockAt(60, x, y) + bump - dent;
+    });
+    RvoElementItem* const item = match(mesh, reference);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(errorOf(item, unitTransform), 0.4);
+}
+
 // The sheet lies on a table, a post stands beside it, a wire runs above, and a fifth of the pixels is
 // missing. The edges still tell where it lies, and only the sheet is compared.
 TEST(MatchingScenesTest, SeesPartsAmongOtherThings) {
