@@ -33,7 +33,9 @@ int main() {
     measured(job, "Cylindricity", 0.052, 0.005);
 
     GetElement_SetDefineInt(job, "Transform_0Sensitivity2", 0); // "Output Surface": a height map
-    GetElement_SetDefineInt(job, "Transform_0Sensitivity", 0);  // as the shaft lies, about the sensors' axis
+    // As the shaft lies, about the sensors' axis. Left out, run-outs count from its own: where it lies half a
+    // millimetre aside, they hold 1 mm more here.
+    GetElement_SetDefineInt(job, "Transform_0Sensitivity", 0);
     check(RvoElement_UpdateInputs(job), "Changing the settings", job);
     check(RvoElement_Apply(job), "Unrolling", job);
     const zArray2* map = RvoElement_SurfaceOutputMap(job, 0); // radii: a row goes once around the shaft
@@ -43,14 +45,16 @@ int main() {
         const z64s row = std::lround((height - offset.y) / scale.y);
         check(row >= 0 && row < zArray_Length(map, 0), "Finding that height on the map");
         const z16s* radii = static_cast<const z16s*>(zArray_Data(map)) + row * columns;
-        double sum = 0, count = 0, least = 1000, most = 0;
+        double squares = 0, count = 0, least = 1000, most = 0;
         for (int column = 0; column < columns; ++column) {
             if (radii[column] == notSeen) continue;
             const double radius = radii[column] * scale.z + offset.z;
-            sum += radius, ++count, least = std::fmin(least, radius), most = std::fmax(most, radius);
+            squares += radius * radius, ++count, least = std::fmin(least, radius),
+                                                 most = std::fmax(most, radius);
         }
         std::printf("At %g mm:\n", height);
-        measured("Diameter", 2 * sum / count, 40 + 0.004 * height, 0.002);
+        // That of a circle of the same area: a shaft that lies aside doesn't come out thinner.
+        measured("Diameter", 2 * std::sqrt(squares / count), 40 + 0.004 * height, 0.002);
         measured("Run-out", most - least, 0.02, 0.015); // with the sensors' noise
     }
     return 0;
