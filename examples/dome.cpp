@@ -1,5 +1,6 @@
 // Measures the radius of a flat dome, as of a lens, a watch glass or the lid of a can. What rises by more
-// than a tenth of its radius is found by itself: examples/balls.cpp.
+// than a tenth of its radius is found by itself: examples/balls.cpp. What rises by less than 20 times the
+// sensor's noise seems to have a smaller radius than it has.
 #include "Example.h"
 
 static double lens(double x, double y) {
@@ -28,7 +29,8 @@ int main() {
             RvoElementItem* point = nullptr;
             check(RvoElement_AddPointItem(job, &point, nullptr, "Point", RvoCommand_PointManual, 0, 0),
                   "Adding a point", job);
-            RvoElementItem_SetCoordinate(point, {.X = x, .Y = y, .Z = around[4] * scan.scale.z});
+            RvoElementItem_SetCoordinate(point,
+                                         {.X = x, .Y = y, .Z = scan.offset.z + around[4] * scan.scale.z});
             zArrayList_Add(RvoElementItem_RefTab(dome), &point);
         }
     check(RvoGeomBcd_CalculateElementFromPoints(dome), "Fitting the dome", job);
