@@ -892,18 +892,28 @@ TEST(PartsJob, RoundSidesGoOnUnseen) {
     }
 }
 
-// Lines across its end see how round it is.
+// Lines across its end see how round it is, and so do slanted ones beside it.
 TEST(PartsJob, RodsEndWhereTheirShadowBegins) {
-    SegmentsJob job;
-    SimulatedScan scan;
-    scan.spoil = spoilShadows;
-    scan.sensors[0].columns = 600;
-    scan.add(Relief{
-        [](z64f x, z64f y) { return std::abs(x) < 15 && std::abs(y) < 6 ? 10 + std::sqrt(36 - y * y) : 0; }});
-    job.run(scan);
-    job.expect("Count", 1, 0);
-    job.expect("MeanLength", 30, 0.25);
-    job.expect("Mean Width", 12, 0.25);
+    for (const auto& [degrees, socket] : {zPoint64f{0, 4}, {100, 0}}) {
+        SCOPED_TRACE(degrees);
+        const z64f turn = degrees * radiansPerDegree, middle = socket + 6;
+        SegmentsJob job;
+        RvoElementItem_SetLowThreshold(job.item(RvoItemType_Group), socket > 0 ? middle : 2.4);
+        SimulatedScan scan;
+        scan.noise = 0.003;
+        scan.spoil = spoilShadows;
+        scan.sensors[0].columns = 600, scan.sensors[0].rows = 400;
+        scan.add(Relief{[=](z64f x, z64f y) {
+            const z64f along = x * std::cos(turn) + y * std::sin(turn),
+                       across = y * std::cos(turn) - x * std::sin(turn);
+            return std::abs(along) < 15 && std::abs(across) < 6 ? middle + std::sqrt(36 - across * across)
+                                                                : 0;
+        }});
+        job.run(scan);
+        job.expect("Count", 1, 0);
+        job.expect("MeanLength", 30, 0.25);
+        job.expect("Mean Width", 12, 0.3);
+    }
 }
 
 // In some places the edge of a stone looks as if it went on in the shadow.

@@ -168,17 +168,20 @@ private:
                                  near - middle >= leastBend * (middle - far) &&
                                  middle - far >= leastBend * (near - middle);
             side = isRound ? RoundSide{sine, length / bend, heightAt(0)} : RoundSide{};
-            if (side.radius > 0 && isEndOfRod(line, edge, away, span, (near + middle) / 2)) return {};
+            const bool isSure = estimates > 0 || 2 * bend > enough;
+            if (isSure && side.radius > 0 &&
+                isBeyondRod(line, edge, away, span, (near + middle) / 2, side.reach()))
+                return {};
             if (estimates == 0 || side.reach() < shortest.reach()) shortest = side;
-            if (estimates > 0 || 2 * bend > enough) ++estimates;
+            estimates += isSure;
             if (estimates == mostEstimates) break;
         }
         return shortest.reach() < (1.4 * z64f(end - begin) + 1.5) * line.pitch ? shortest : RoundSide{};
     }
-    // At the end of a rod, lines cross its round side askew. There, what is level with it leads into the gap.
-    bool isEndOfRod(const Line& line, z64s edge, z64s away, z64s span, z64f sine) const {
+    // Lines that cross the round side of a rod askew leave it at its end. So they go on in the gap only where
+    // the rod is seen as far along: what is level with the edge leads there.
+    bool isBeyondRod(const Line& line, z64s edge, z64s away, z64s span, z64f sine, z64f reach) const {
         constexpr z64f askew = 0.5; // as steep across the line as along it
-        constexpr z64f near = 3;    // pixels
         const z64s alongY = line.stride != 1, alongX = line.stride - alongY * mask_.columns;
         // So many steps towards the gap and to the side; null where nothing is seen.
         const auto heightBeside = [&](z64s from, z64f ahead, z64f aside) -> const z32s* {
@@ -203,8 +206,11 @@ private:
                    across = rise * scale_.z / (z64f(span) * pitch),
                    along = sine / std::sqrt(std::max(1 - sine * sine, 1e-9));
         if (std::abs(across) < askew * along) return false;
-        const z64f length = std::hypot(across, along) / near;
-        return !heightBeside(edge, std::abs(across) / length, std::copysign(along / length, across));
+        const z64f steepest = std::hypot(across, along), share = std::abs(across) / steepest,
+                   length = std::max(share * reach / line.pitch, 3.0); // pixels
+        const z32s* const level =
+            heightBeside(edge, length * share, std::copysign(length * along / steepest, across));
+        return !level || std::abs(z64f(*level) - heights_.data[line.pixelAt(edge)]) * scale_.z > 2 * scale_.x;
     }
     // Takes that off the gap.
     bool fillRound(const Line& line, z64s& begin, z64s& end, z64f width) {
