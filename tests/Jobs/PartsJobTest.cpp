@@ -310,20 +310,21 @@ TEST(PartsJob, CountsFromATableAboveItsGrooves) {
 }
 
 // A plate that was levelled but is slightly bowed, with a seam on it. The table below leans, as the plate had
-// a burr below it.
+// a burr below it, or both lean a little.
 TEST(PartsJob, CountsFromALevelPlateOnItsTable) {
     for (const z64f length : {44, 70})
-        for (const z64f slope : {0., 0.004, 0.02}) {
-            SCOPED_TRACE(testing::Message() << length << ", " << slope);
+        for (const auto& [slope, ofPlate] :
+             {std::pair(0., 0.), {0.004, 0.}, {0.02, 0.}, {0.001, 0.001}, {0.002, 0.002}}) {
+            SCOPED_TRACE(testing::Message() << length << ", " << slope << ", " << ofPlate);
             SegmentsJob job;
             RvoElementItem_SetLowThreshold(job.item(RvoItemType_Group), 0.5);
             SimulatedScan scan;
             scan.sensors[0].pitch = {0.2, 0.2, 0.001};
             scan.noise = 0.005;
-            scan.add(Relief{[=](z64f x, z64f y) {
+            scan.add(Relief{[=, slope = slope, ofPlate = ofPlate](z64f x, z64f y) {
                 if (std::abs(x) > length / 2 || std::abs(y) > length / 3) return slope * x - 5;
                 const z64f bow = 0.6 * std::pow(x / length, 2) - 0.05;
-                return std::abs(x) < 12 && std::abs(y) < 3 ? 1.5 : bow;
+                return ofPlate * x + (std::abs(x) < 12 && std::abs(y) < 3 ? 1.5 : bow);
             }});
             job.run(scan);
             job.expect("Count", 1, 0);
@@ -331,6 +332,19 @@ TEST(PartsJob, CountsFromALevelPlateOnItsTable) {
             job.expect("Mean Height", 1.5, 0.03);
             EXPECT_EQ(job.message(), "");
         }
+}
+
+// The top of a part that happens to lie at 0 is no plate.
+TEST(PartsJob, CountsFromATableThatLeansBelow0) {
+    SegmentsJob job;
+    RvoElementItem_SetLowThreshold(job.item(RvoItemType_Group), 1);
+    SimulatedScan scan;
+    scan.noise = 0.005;
+    scan.add(Relief{[](z64f x, z64f y) { return 0.1 * x - 3 + (std::hypot(x - 12, y) < 4 ? 2 : 0); }});
+    job.run(scan);
+    job.expect("Count", 1, 0);
+    job.expect("Mean Height", 2, 0.03);
+    EXPECT_EQ(job.message(), "");
 }
 
 TEST(PartsJob, NamesTheSettingThatPartsAreTooLowFor) {

@@ -94,9 +94,17 @@ bool fillsField(const Map<z16s>& mask) {
 
 // What lies at 0 above the lowest plane.
 struct AtZero {
-    bool isMost =
-        false; // of what is seen: the lowest plane is that of grooves, or of the table below a plate
-    bool isPlate = false; // it is level, and doesn't lean as the plane does
+    bool isMost = false;  // of what is seen: that plane is the ground of grooves, or the table below a plate
+    bool isPlate = false; // most of what lies above the plane
+    bool isLevel = false; // such a plate doesn't lean as the plane does
+};
+
+struct Spread {
+    z64s count = 0;
+    z64f sum = 0, squares = 0;
+
+    void add(z64f value) { ++count, sum += value, squares += value * value; }
+    z64f variance() const { return (squares - sum * sum / z64f(count)) / z64f(count); }
 };
 
 // `near`: heights that are alike, steps.
@@ -105,9 +113,8 @@ AtZero lookAtZero(const Segmentation& run, const Table& table, z32s lowest, z64f
     const Map<z16s> mask = run.mask();
     const z64f middle = (table.lowest + table.highest) / 2;
     if (std::abs(middle) <= near) return {.isMost = true};
-    // Squared distances from 0, and from a plane there that leans as the table does.
-    z64f level = 0, leaning = 0;
-    z64s seen = 0, above = 0, atZero = 0, alongTable = 0;
+    z64s seen = 0, above = 0, alongTable = 0;
+    Spread level, leaning; // of what lies at 0: from a plane there, and from one that leans as the table does
     for (z64s y = 0; y < heights.rows; ++y)
         for (z64s x = 0; x < heights.columns; ++x) {
             if (mask.at(y, x) <= 0) continue;
@@ -117,11 +124,12 @@ AtZero lookAtZero(const Segmentation& run, const Table& table, z32s lowest, z64f
             if (aboveTable <= near) continue;
             ++above;
             if (2 * std::abs(height) > lowest) continue;
-            ++atZero;
-            level += height * height, leaning += (aboveTable + middle) * (aboveTable + middle);
+            level.add(height), leaning.add(aboveTable + middle);
         }
-    const bool isPlate = 2 * atZero > above && level <= leaning + 0.1 * near * near * z64f(atZero);
-    return {.isMost = 2 * std::max(alongTable, isPlate ? atZero : 0) > seen, .isPlate = isPlate};
+    const bool isPlate = 2 * level.count > above;
+    return {.isMost = 2 * std::max(alongTable, level.count) > seen,
+            .isPlate = isPlate,
+            .isLevel = isPlate && level.variance() <= leaning.variance() + 0.1 * near * near};
 }
 
 // A piece of a table that leans would be a part where it rises above `lowest`, and the volumes of all parts
@@ -144,9 +152,9 @@ zResult levelTable(Segmentation& run, z32s lowest) {
     if (!table.isFound) return 1;
     const AtZero atZero = lookAtZero(run, table, lowest, std::max(0.02 * lowest, table.roughness));
     run.isOnPlate = atZero.isPlate;
-    if (!atZero.isMost && (atZero.isPlate || !leans) && (table.highest < lowest || fillsField(run.mask())))
+    if (!atZero.isMost && (atZero.isLevel || !leans) && (table.highest < lowest || fillsField(run.mask())))
         run.tableHeight = (table.lowest + table.highest) / 2 * run.scale.z;
-    if (atZero.isPlate || !isFlat || (!leans && rise < 1)) return 1;
+    if (atZero.isLevel || !isFlat || (!leans && rise < 1)) return 1;
     run.lean = table.plane;
     run.isHighUp = leans && table.lowest > lowest;
     if (!leans) run.lean.centre.z -= (table.lowest + table.highest) / 2;
