@@ -222,11 +222,11 @@ zResult copyMaps(RvoElementItem* item, const RvoElementItem* plane, BowlMap& map
 }
 
 // Whether the volume is a guess, as too much of the bowl wasn't seen.
-zResult findGuess(const BowlMap& map, z64f volume, bool& isGuess) {
+zResult findGuess(const BowlMap& map, const zArray2* seen, z64f volume, bool& isGuess) {
     constexpr z64f mostHidden = 0.033; // of the volume, which is mostly nearer to the truth
     isGuess = false;
-    if (!map.regular) return 1;
-    const Map<z16s> marks = mapOf<z16s>(map.mask.get()), regular = mapOf<z16s>(map.regular.get());
+    if (!seen) return 1;
+    const Map<z16s> marks = mapOf<z16s>(map.mask.get()), regular = mapOf<z16s>(seen);
     Buffer<z8u> isSeen, isInside;
     TRY(isSeen.allocate(marks.count()));
     TRY(isInside.allocate(marks.count()));
@@ -245,10 +245,13 @@ constexpr z32s atPlane = -1, narrowestRim = 3;
 
 // `deviation` is that of the heights on the reference plane, and becomes that on the face. No profile when
 // there is no bowl below the face, or none that can be measured: `refusal` says why.
-zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, z32s halvings, z64f& deviation,
+zResult measureBelow(RvoJobQueue* queue, const BowlMap& given, z32s halvings, z64f& deviation,
                      Owned<zArray1>& profile, const char*& refusal) {
-    BowlMap map;
-    TRY(copyMaps(item, plane, map));
+    BowlMap map = {.scale = given.scale};
+    TRY(makeMap<z32s>(map.heights, 0, 0));
+    TRY(zArray2_Assign(map.heights, given.heights));
+    TRY(makeMap<z16s>(map.mask, 0, 0));
+    TRY(zArray2_Assign(map.mask, given.mask));
     const Map<z32s> heights = mapOf<z32s>(map.heights.get());
     const Map<z16s> marks = mapOf<z16s>(map.mask.get());
     const zPoint3d64f scale = map.scale;
@@ -256,7 +259,7 @@ zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, z32s hal
     bool isFound = true;
     if (halvings != atPlane) TRY(findFaceAbove(heights, marks, halvings, noise, isFound));
     if (!isFound) return 1;
-    TRY(levelFace(RVOElementSurfaceData_JobQueue(item->links.Surface), heights, marks, noise));
+    TRY(levelFace(queue, heights, marks, halvings == atPlane, noise));
     deviation = noise * scale.z;
     Owned<RvoHistogram> histogram;
     Owned<zArray1> found;
@@ -276,7 +279,7 @@ zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, z32s hal
         !(openingOf(levels, deviation) > fewest * scale.x * scale.y))
         return 1;
     bool isGuess = false;
-    TRY(findGuess(map, levels[levels.count - 1].z, isGuess));
+    TRY(findGuess(map, given.regular, levels[levels.count - 1].z, isGuess));
     if (isGuess)
         refusal = "\"%s\" was not measured: too much of its walls wasn't seen.";
     else
@@ -289,11 +292,14 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& 
                        Owned<zArray1>& profile, const char*& refusal) {
     RVOElementSurfaceData* const surface = item->links.Surface;
     if (!RVOElementSurfaceData_HeightMap(surface) || !RVOElementSurfaceData_MaskMap(surface)) return 1;
+    RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
+    BowlMap map;
+    TRY(copyMaps(item, plane, map));
     const z64f ofPlane = deviation;
-    TRY(measureBelow(item, plane, atPlane, deviation, profile, refusal));
+    TRY(measureBelow(queue, map, atPlane, deviation, profile, refusal));
     for (z32s halvings = 0; !profile && !refusal && halvings <= narrowestRim; ++halvings) {
         deviation = ofPlane;
-        TRY(measureBelow(item, plane, halvings, deviation, profile, refusal));
+        TRY(measureBelow(queue, map, halvings, deviation, profile, refusal));
     }
     return 1;
 }

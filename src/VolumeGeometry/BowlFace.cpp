@@ -6,8 +6,10 @@
 #include "Utilities/RvoJobQueue.h"
 
 // The face may be bowed and twisted. A flat one beside a shallow bowl seems so, too, as the bowl begins with
-// a gentle slope. So a plane counts unless a bowed form fits better.
-zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation) {
+// a gentle slope. So a plane counts unless a bowed form fits better. What is seen of a dome or a narrow rim
+// doesn't tell how the face goes on: it may not bend.
+zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks, bool mayBend,
+                  z64f& deviation) {
     constexpr z64s enough = 10000;                   // pixels
     constexpr z64f better = 0.9;                     // of the plane's deviation
     const z64f reach = std::max(5 * deviation, 1.0); // from the given plane; what lies deeper is the bowl
@@ -27,7 +29,7 @@ zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
         visitFace([&](const z64f(&terms)[6], z64f height) { add({terms[0], terms[1], terms[2]}, height); });
     });
     if (!isFound) return 1;
-    if (!form.run(visitFace) || form.deviation > better * plane.deviation)
+    if (!mayBend || !form.run(visitFace) || form.deviation > better * plane.deviation)
         form = {.values = {plane.values[0], plane.values[1], plane.values[2]}, .deviation = plane.deviation};
     deviation = std::max(form.deviation, 0.5); // of rounding
     return runInBands(queue, heights.rows, [&](z64s y) {

@@ -7,7 +7,8 @@ struct RvoJobQueue;
 
 // Heights count from the reference plane, in steps, and then from the face. `deviation` is that of the face
 // from the plane, and becomes that from its own form. Marks are 0 for pixels without a height, else 1.
-zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation);
+zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks, bool mayBend,
+                  z64f& deviation);
 
 // Looks for a face above the plane, such as the rim of a pan that the plane is the floor of. Heights then
 // count from there. Of a narrow rim, most is seen among what lies highest: each halving leaves out what lies

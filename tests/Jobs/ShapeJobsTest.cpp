@@ -604,6 +604,19 @@ TEST(BowlJob, FindsTheRimsOfSpoons) {
     }
 }
 
+// The foot of a dome lies below a face that bends as its top does.
+TEST(BowlJob, FindsNoneBesideDomes) {
+    for (const z64f height : {4, 8, 15}) {
+        SCOPED_TRACE(height);
+        MadeJob job;
+        measureBowl(job, Relief{[=](z64f x, z64f y) {
+                        return height * std::sqrt(std::max(1 - (x * x + y * y) / 225, 0.0));
+                    }});
+        job.expectNothing();
+        EXPECT_NE(job.message().find("was not found. The flat face around it"), std::string::npos);
+    }
+}
+
 // Nobody sees how deep a bowl goes where it shines.
 TEST(BowlJob, KnowsWhatShiningGroundsHide) {
     const Relief bowl{[](z64f x, z64f y) { return std::min(8 * ((x * x + y * y) / 225 - 1), 0.0); }};
