@@ -331,6 +331,43 @@ TEST_F(StitchOffsetTest, WallsStaySharp) {
     }
 }
 
+// A leaning sensor sees walls, too. The top of a block reaches to within a cell of them all the same.
+TEST_F(StitchOffsetTest, TopsEndAtWallsThatAreSeen) {
+    constexpr z64f top = 14, wall = 1.54, step = 0.1;
+    for (const z64f side : {-1, 1}) {
+        useSensors(1);
+        scans.clear();
+        place(0, {}, {.A = 6, .B = side < 0 ? 180. : 0});
+        const RvoTransform3D pose = poseOf(0);
+        Scan& seen = scans.emplace_back(Scan{.columns = 120, .rows = 60, .scale = {step, step, 0.001}});
+        seen.offset = {-6, -3, 0};
+        for (z32s i = 0; i < seen.columns * seen.rows; ++i) {
+            const z64f x = seen.offset.x + i % seen.columns * step,
+                       y = seen.offset.y + i / seen.columns * step;
+            z64f z = 16; // from above down to the first surface
+            for (zPoint3d64f p = pointToOuter(pose, {x, y, z}); p.z > (std::abs(p.x) < wall ? top : 0);
+                 p = pointToOuter(pose, {x, y, z}))
+                z -= 0.01;
+            seen.heights.push_back(z16s(std::lround(z / seen.scale.z)));
+            seen.intensities.push_back(100);
+        }
+        feedMaps();
+        ASSERT_EQ(run(maps), 1);
+        const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
+        const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0);
+        const zPoint3d64f offset = RVOElementSurfaceData_OutputOffset(surface, 0);
+        z64s lost = 0, found = 0;
+        for (z64s y = 10; y < map.rows - 10; ++y)
+            for (z64s x = 0; x < map.columns; ++x) {
+                if (std::abs(offset.x + z64f(x) * scale.x) > wall - step) continue;
+                const bool isTop = std::abs(map.at(y, x) * scale.z + offset.z - top) < 0.1;
+                (map.at(y, x) != noHeight && isTop ? found : lost) += 1;
+            }
+        EXPECT_GT(found, 500) << side;
+        EXPECT_EQ(lost, 0) << side;
+    }
+}
+
 // A hole in each field, deep or through the part. The pixels of the second sensor lie anywhere between those
 // of the first, and the holes keep their size and their distance all the same.
 TEST_F(StitchOffsetTest, HolesKeepTheirSizeAndPlace) {

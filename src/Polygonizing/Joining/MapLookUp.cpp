@@ -401,6 +401,21 @@ WIDEST_LOOPS z32s interpolateAll(const View& view, z32s count, Seen& seen) {
     return open;
 }
 
+// A leaning sensor sees walls. Where the row above has the height of one, it leads nowhere, but that of the
+// cells beside this one may.
+bool findFromBeside(const View& view, z64f u, z64f v, z32s count, z32s i, Seen& seen) {
+    constexpr z32f other = 0.5; // pixels
+    const z32f shift = z32f(std::max(std::abs(view.column.h), std::abs(view.row.h)));
+    for (const z32s next : {i - 1, i + 1}) {
+        if (next < 0 || next >= count) continue;
+        z32f height = seen.height[next];
+        if (shift * std::abs(height - seen.height[i]) < other || !findHeight(view, u, v, height)) continue;
+        seen.height[i] = height;
+        return true;
+    }
+    return false;
+}
+
 // ---- rows
 
 // Sums of all sensors for a row of the output. They are whole numbers: z32s will do for a few heights that
@@ -475,7 +490,8 @@ template <class Sum> void lookAtRow(const View& view, z64s v, z32f* about, Sums<
                 if (seen.isInside[i] > seen.isSmooth[i])
                     seen.isSmooth[i] =
                         (seen.isSmooth[i] < 0 && !isInHole(view, z64f(u + i), z64f(v), seen.height[i])) ||
-                        findHeight(view, z64f(u + i), z64f(v), seen.height[i]);
+                        findHeight(view, z64f(u + i), z64f(v), seen.height[i]) ||
+                        findFromBeside(view, z64f(u + i), z64f(v), count, i, seen);
         }
         std::copy_n(seen.height, count, about + u);
         if (sums) addHeights(view, u, v, count, seen, *sums);
