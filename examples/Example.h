@@ -57,6 +57,13 @@ struct Scan {
 };
 constexpr z16s notSeen = -32768;
 
+// Where a pixel that is seen lies.
+inline RvoCoordinate placeOfPixel(const Scan& scan, int column, int row) {
+    return {.X = scan.offset.x + column * scan.scale.x,
+            .Y = scan.offset.y + row * scan.scale.y,
+            .Z = scan.offset.z + scan.heights[row * scan.columns + column] * scan.scale.z};
+}
+
 // What a sensor above a part sees of it. height(x, y) is the part's, in mm, or NAN for none. One of 200
 // pixels is lost, and what lies higher or lower than the steps reach.
 template <class Height> Scan scanOf(Height height, Scan scan = {}) {

@@ -23,8 +23,8 @@ int main() {
     makeTask(finder, RvoCommand_FreeContourAlign);
     RvoGlobalParams* settings = RvoElement_GlobalParams(finder);
 
-    // The first part shows how it is to lie. Its middle becomes the origin. No tray around it
-    // may show all of its own sides: it would be taken for the part.
+    // The first part shows how it is to lie. Its middle becomes the origin. No tray around it may
+    // show all of its own sides: it would be taken for the part.
     RvoGlobalParams_SetMatchingOption(settings, RvoMatchingOption_CreateTemplate, 1);
     const Scan first = scanAt(0, 0, 0, {});
     measure(finder, first);

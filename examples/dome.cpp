@@ -34,6 +34,8 @@ int main() {
             zArrayList_Add(RvoElementItem_RefTab(dome), &point);
         }
     check(RvoGeomBcd_CalculateElementFromPoints(dome), "Fitting the dome", job);
-    measured("Radius", RvoElementItem_Dimension(dome).x / 2, 120, 0.1);
+    const double radius = RvoElementItem_Dimension(dome).x / 2;
+    check(radius > 0, "Seeing the dome"); // else no point lies on it
+    measured("Radius", radius, 120, 0.1);
     return 0;
 }

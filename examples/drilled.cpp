@@ -33,9 +33,7 @@ int main() {
         std::vector<double> depths;
         for (int pixel = 0; pixel < scan.columns * scan.rows; ++pixel) {
             if (scan.heights[pixel] == notSeen) continue;
-            const RvoCoordinate place = {.X = scan.offset.x + pixel % scan.columns * scan.scale.x,
-                                         .Y = scan.offset.y + pixel / scan.columns * scan.scale.y,
-                                         .Z = scan.offset.z + scan.heights[pixel] * scan.scale.z};
+            const RvoCoordinate place = placeOfPixel(scan, pixel % scan.columns, pixel / scan.columns);
             const double down = -heightAbove(mouth, place),
                          away = std::hypot(place.X - mouth.X, place.Y - mouth.Y, place.Z - mouth.Z),
                          fromAxis = std::sqrt(std::fmax(away * away - down * down, 0));
