@@ -31,7 +31,7 @@ z64f OutlineMatch::upperRadius(const z64f* moved, z64s column) const {
 bool OutlineMatch::fit(const z64f* upper, const z64f* lower, bool hasAngle) {
     constexpr z32s rounds = 20, roundsOfOneSize = 8, unknowns = 5;
     constexpr z64f rate = 3, finest = 0.005; // times the deviation; mm
-    constexpr z64f least = 0.4;              // of the turn
+    constexpr z64f least = 0.4, most = 0.9;  // of the turn; noise leaves out some of the rest
     z64f moved[columns], distances[columns];
     for (z32s round = 0; round < rounds; ++round) {
         moveOutline(lower, x, y, angle, moved);
@@ -61,7 +61,9 @@ bool OutlineMatch::fit(const z64f* upper, const z64f* lower, bool hasAngle) {
         fit.solve(change);                      // round parts have no angle, and a size or more
         const z64f seen = z64f(used) / columns; // share of the turn on which both lie on each other
         deviation = std::sqrt(squares / std::max(z64f(used), 1.0));
-        uncertainty = (1 - seen) * deviation * std::sqrt(std::max(fit.looseness(1), fit.looseness(2)));
+        uncertainty = seen > most
+                          ? 0
+                          : (1 - seen) * deviation * std::sqrt(std::max(fit.looseness(1), fit.looseness(2)));
         more = change[0], size = fit.isDetermined(4) ? change[4] : 1;
         if (seen < least || !(size > 0.5 && size < 2)) return false;
         const z64f c = std::cos(angle), s = std::sin(angle);
