@@ -331,21 +331,22 @@ TEST_F(StitchOffsetTest, WallsStaySharp) {
     }
 }
 
-// A leaning sensor sees walls, too. The top of a block reaches to within a cell of them all the same.
+// A leaning sensor sees walls, too. Tops reach to within a cell of them all the same, wherever they begin.
 TEST_F(StitchOffsetTest, TopsEndAtWallsThatAreSeen) {
-    constexpr z64f top = 14, wall = 1.54, step = 0.1;
+    constexpr z64f top = 14, radius = 4, step = 0.1;
+    const auto fromWall = [](z64f x, z64f y) { return radius - std::hypot(x + 1.1, y - 0.03); };
     for (const z64f side : {-1, 1}) {
         useSensors(1);
         scans.clear();
         place(0, {}, {.A = 6, .B = side < 0 ? 180. : 0});
         const RvoTransform3D pose = poseOf(0);
-        Scan& seen = scans.emplace_back(Scan{.columns = 120, .rows = 60, .scale = {step, step, 0.001}});
-        seen.offset = {-6, -3, 0};
+        Scan& seen = scans.emplace_back(Scan{.columns = 200, .rows = 100, .scale = {step, step, 0.001}});
+        seen.offset = {-10, -5, 0};
         for (z32s i = 0; i < seen.columns * seen.rows; ++i) {
             const z64f x = seen.offset.x + i % seen.columns * step,
                        y = seen.offset.y + i / seen.columns * step;
             z64f z = 16; // from above down to the first surface
-            for (zPoint3d64f p = pointToOuter(pose, {x, y, z}); p.z > (std::abs(p.x) < wall ? top : 0);
+            for (zPoint3d64f p = pointToOuter(pose, {x, y, z}); p.z > (fromWall(p.x, p.y) > 0 ? top : 0);
                  p = pointToOuter(pose, {x, y, z}))
                 z -= 0.01;
             seen.heights.push_back(z16s(std::lround(z / seen.scale.z)));
@@ -357,13 +358,13 @@ TEST_F(StitchOffsetTest, TopsEndAtWallsThatAreSeen) {
         const zPoint3d64f scale = RVOElementSurfaceData_OutputScale(surface, 0);
         const zPoint3d64f offset = RVOElementSurfaceData_OutputOffset(surface, 0);
         z64s lost = 0, found = 0;
-        for (z64s y = 10; y < map.rows - 10; ++y)
+        for (z64s y = 0; y < map.rows; ++y)
             for (z64s x = 0; x < map.columns; ++x) {
-                if (std::abs(offset.x + z64f(x) * scale.x) > wall - step) continue;
+                if (fromWall(offset.x + z64f(x) * scale.x, offset.y + z64f(y) * scale.y) < step) continue;
                 const bool isTop = std::abs(map.at(y, x) * scale.z + offset.z - top) < 0.1;
                 (map.at(y, x) != noHeight && isTop ? found : lost) += 1;
             }
-        EXPECT_GT(found, 500) << side;
+        EXPECT_GT(found, 4000) << side;
         EXPECT_EQ(lost, 0) << side;
     }
 }

@@ -402,18 +402,41 @@ WIDEST_LOOPS z32s interpolateAll(const View& view, z32s count, Seen& seen) {
 }
 
 // A leaning sensor sees walls. Where the row above has the height of one, it leads nowhere, but that of the
-// cells beside this one may.
-bool findFromBeside(const View& view, z64f u, z64f v, z32s count, z32s i, Seen& seen) {
+// cell beside this one may.
+bool findFromBeside(const View& view, z64f u, z64f v, z32f beside, z32f& height) {
     constexpr z32f other = 0.5; // pixels
     const z32f shift = z32f(std::max(std::abs(view.column.h), std::abs(view.row.h)));
-    for (const z32s next : {i - 1, i + 1}) {
-        if (next < 0 || next >= count) continue;
-        z32f height = seen.height[next];
-        if (shift * std::abs(height - seen.height[i]) < other || !findHeight(view, u, v, height)) continue;
-        seen.height[i] = height;
-        return true;
+    if (shift * std::abs(beside - height) < other || !findHeight(view, u, v, beside)) return false;
+    height = beside;
+    return true;
+}
+
+// One by one those that aren't smooth. `about` has the heights of this row before the first cell, and those
+// of the row above after the last one.
+void findOpen(const View& view, z64s u, z64s v, z32s count, const z32f* about, Seen& seen) {
+    const auto heightAt = [&](z32s i) {
+        return i >= 0 && i < count ? seen.height[i]
+                                   : about[std::clamp(u + i, view.firstColumn, view.endColumn - 1)];
+    };
+    const auto isOpen = [&](z32s i) { return seen.isInside[i] > seen.isSmooth[i]; };
+    constexpr z32s group = 16;
+    z32s lost = 0;
+    for (z32s first = 0; first < count; first += group) {
+        const z32s end = std::min(first + group, count);
+        z32s anyOpen = 0; // all at once: most groups have no open cell
+        for (z32s i = first; i < end; ++i) anyOpen |= isOpen(i);
+        for (z32s i = first; anyOpen && i < end; ++i) {
+            if (!isOpen(i)) continue;
+            const z64f x = z64f(u + i), y = z64f(v);
+            seen.isSmooth[i] = (seen.isSmooth[i] < 0 && !isInHole(view, x, y, seen.height[i])) ||
+                               findHeight(view, x, y, seen.height[i]) ||
+                               findFromBeside(view, x, y, heightAt(i - 1), seen.height[i]);
+            lost += !seen.isSmooth[i];
+        }
     }
-    return false;
+    for (z32s i = count - 1; lost > 0 && i >= 0; --i)
+        if (isOpen(i))
+            seen.isSmooth[i] = findFromBeside(view, z64f(u + i), z64f(v), heightAt(i + 1), seen.height[i]);
 }
 
 // ---- rows
@@ -481,18 +504,7 @@ template <class Sum> void lookAtRow(const View& view, z64s v, z32f* about, Sums<
             readPixels(view.heights, view.input->stride, count, seen);
             open = interpolateAll(view, count, seen);
         }
-        constexpr z32s group = 16;
-        for (z32s first = 0; open > 0 && first < count; first += group) {
-            const z32s end = std::min(first + group, count);
-            z32s isOpen = 0; // all at once: most groups have no open cell
-            for (z32s i = first; i < end; ++i) isOpen |= seen.isInside[i] > seen.isSmooth[i];
-            for (z32s i = first; isOpen && i < end; ++i)
-                if (seen.isInside[i] > seen.isSmooth[i])
-                    seen.isSmooth[i] =
-                        (seen.isSmooth[i] < 0 && !isInHole(view, z64f(u + i), z64f(v), seen.height[i])) ||
-                        findHeight(view, z64f(u + i), z64f(v), seen.height[i]) ||
-                        findFromBeside(view, z64f(u + i), z64f(v), count, i, seen);
-        }
+        if (open > 0) findOpen(view, u, v, count, about, seen);
         std::copy_n(seen.height, count, about + u);
         if (sums) addHeights(view, u, v, count, seen, *sums);
 
