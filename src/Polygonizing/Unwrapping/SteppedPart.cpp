@@ -61,7 +61,8 @@ private:
 
 // What lies next to the step, and far off the fit, belongs to its edge: `above` and `below` make room for it.
 // Strays elsewhere don't count.
-bool fitColumn(const Samples& samples, z64f pitch, z64f finest, z64f& above, z64f& below, z64f* factors) {
+bool fitColumn(const Samples& samples, z64f pitch, z64f finest, z32s used, z64f& above, z64f& below,
+               z64f* factors) {
     constexpr z32s rounds = 4;
     constexpr z64f edgeRate = 1.6, strayRate = 3.2; // deviations from the fit
     constexpr z64f mixed = 2.01; // rows beside a sharp edge: those of the map may hold some of both sides
@@ -72,7 +73,7 @@ bool fitColumn(const Samples& samples, z64f pitch, z64f finest, z64f& above, z64
         std::copy_n(factors, round > 0 ? terms : 0, last);
         if (round == rounds - 1 && above == sharp && below == -sharp)
             above = std::max(above, mixed * pitch), below = -above;
-        LinearFit<terms> fit;
+        LinearFit<terms> fit(used);
         z64f squares = 0;
         samples.forEach([&](z64f z, z64f radius) {
             if ((z <= above && z >= below) || std::abs(radius - valueAt(last, z)) > most) return;
@@ -108,6 +109,7 @@ void SteppedPart::fillTerms(z64f z, z64f* values) {
 
 zResult SteppedPart::fit(const PartMap& part, const RvoElementItem* item) {
     constexpr z64f leastEdge = 0.05; // mm
+    constexpr z64s enough = 17;      // rows
     if (part.map.columnCount != columns) return zFailure_BadArgument;
     const z64f depth = steppedPartItem::depth.of(item);
     z64f lowest = -depth, highest = depth;
@@ -122,11 +124,14 @@ zResult SteppedPart::fit(const PartMap& part, const RvoElementItem* item) {
     Buffer<z64f> profile;
     TRY(findProfile(part, first, last, profile));
     above = edge, below = -edge;
+    hasFewRows = profile.size() < enough;
+    const z32s used = hasFewRows ? 4 : terms; // few can't tell a bend of a higher degree from the step
     Buffer<zPoint64f> edges;
     TRY(edges.allocate(columns));
     TRY(runInBands(part.queue, columns, [&](z64s column) {
-        z64f factors[terms], top = above, bottom = below;
-        if (!fitColumn(Samples(part, profile, column, first), pitch, part.spacing.z, top, bottom, factors))
+        z64f factors[terms] = {}, top = above, bottom = below;
+        if (!fitColumn(Samples(part, profile, column, first), pitch, part.spacing.z, used, top, bottom,
+                       factors))
             return;
         for (z32s i = 0; i < terms; ++i) signal(i)[column] = factors[i];
         edges[column] = {top, bottom};

@@ -17,6 +17,7 @@ public:
 
     z64f low = 0, high = 0;    // where it holds, along the axis, mm
     z64f above = 0, below = 0; // the step itself lies between these heights
+    bool hasFewRows = false;   // beside the step
     Buffer<z64f> signals;      // one after the other; 0 in all of them where nothing was seen
 
     const z64f* signal(z32s index) const { return signals.data() + index * columns; }

@@ -222,8 +222,9 @@ TEST_F(StepDifference, MeasuresGoodHalves) {
     });
 }
 
-// Few rows beside the step are enough: those next to it hold some of both halves. Where noise alone keeps the
-// outlines apart, none of them is hidden as by a wall.
+// Few rows beside the step are enough: those next to it hold some of both halves, and the rest can't show how
+// the part bends along its axis. Where noise alone keeps the outlines apart, none of them is hidden as by a
+// wall.
 TEST_F(StepDifference, MeasuresHalvesInLargePixels) {
     const RvoTransform3D aside = RvoGeomCommon_Transform3d({.X = 1, .Y = -1}) * aboutZ(radiansPerDegree);
     const struct {
@@ -231,6 +232,7 @@ TEST_F(StepDifference, MeasuresHalvesInLargePixels) {
         RvoTransform3D lower;
         Outline outline;
     } cases[] = {{0.2, 6, 0.003, 0.3, 0.1, 2, unitTransform, lobedOval},
+                 {0.2, 5, 0.003, 0.3, 0.1, 2, unitTransform, lobedOval},
                  {0.4, 10, 0.02, -0.35, -0.28, -0.4, aside, rectangle(24, 17, 6)}};
     scan.missing = 0.03;
     for (const auto& c : cases) {
@@ -252,6 +254,10 @@ TEST_F(StepDifference, MeasuresHalvesInLargePixels) {
         job.expect("Y Movement", way.ty, 0.015);
         job.expect("Rotation Angle", c.turn, 0.08);
         EXPECT_EQ(job.message(), "");
+
+        set(job, steppedPartItem::depth, 3 * c.pitch);
+        measure(job, file);
+        EXPECT_NE(job.message().find("Effective Depth"), std::string::npos) << job.message();
     }
 }
 
