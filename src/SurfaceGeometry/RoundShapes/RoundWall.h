@@ -29,7 +29,7 @@ struct RoundWall {
     z64f surface = 0, beyond = 0; // heights on both sides, mm above the main plane
     bool isOpen = false;          // nothing is seen beyond: pixels without data lie there
     z64f inner = 0, outer = 0;    // the sides lie between these distances from the axis, mm
-    z64f scanPitch = 0;           // mm: in a map with finer pixels, upright sides lean by as much both ways
+    zPoint64f scanPitch = {};     // mm: in a map with finer pixels, upright sides lean by as much
     // Found.
     bool isFound = false;     // else the outline stays as it was
     bool isDrafted = false;   // the sides lean a little; the outline is where they meet the surface

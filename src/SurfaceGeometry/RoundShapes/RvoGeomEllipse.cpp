@@ -224,7 +224,7 @@ zResult measureWall(const CircleRun& run, const Flat& surface, const Flat& groun
     wall.outline.centreX = seen.x, wall.outline.centreY = seen.y;
     wall.surface = seen.z;
     wall.isOpen = ground.isOpen;
-    wall.scanPitch = std::min(run.maps.scanPitch.x, run.maps.scanPitch.y);
+    wall.scanPitch = run.maps.scanPitch;
     wall.beyond = wall.isOpen ? seen.z : view.see(0, 0, ground.ring.median).z;
     if (!isAbove(run, surface, ground)) return 1;
     const Flat &outside = wall.isHole ? surface : ground, &inside = wall.isHole ? ground : surface;
