@@ -232,7 +232,7 @@ TEST_F(StepDifference, MeasuresHalvesInLargePixels) {
         RvoTransform3D lower;
         Outline outline;
     } cases[] = {{0.2, 6, 0.003, 0.3, 0.1, 2, unitTransform, lobedOval},
-                 {0.2, 5, 0.003, 0.3, 0.1, 2, unitTransform, lobedOval},
+                 {0.4, 6, 0.01, 0.3, 0.1, 2, unitTransform, lobedOval},
                  {0.4, 10, 0.02, -0.35, -0.28, -0.4, aside, rectangle(24, 17, 6)}};
     scan.missing = 0.03;
     for (const auto& c : cases) {
