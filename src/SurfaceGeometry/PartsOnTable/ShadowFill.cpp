@@ -208,9 +208,10 @@ private:
         if (std::abs(across) < askew * along) return false;
         const z64f steepest = std::hypot(across, along), share = std::abs(across) / steepest,
                    length = std::max(share * reach / line.pitch, 3.0); // pixels
-        const z32s* const level =
-            heightBeside(edge, length * share, std::copysign(length * along / steepest, across));
-        return !level || std::abs(z64f(*level) - heights_.data[line.pixelAt(edge)]) * scale_.z > 2 * scale_.x;
+        const z32s* const level = heightBeside(
+            edge, length * share, std::copysign(length * along / steepest * line.pitch / pitch, across));
+        return !level || std::abs(z64f(*level) - heights_.data[line.pixelAt(edge)]) * scale_.z >
+                             2 * std::max(scale_.x, scale_.y);
     }
     // Takes that off the gap.
     bool fillRound(const Line& line, z64s& begin, z64s& end, z64f width) {
