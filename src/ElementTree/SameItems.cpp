@@ -4,6 +4,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "MeasureFeature/ItemPlaces.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 #include "Utilities/Geometry/Vector.h"
@@ -38,13 +39,16 @@ bool isSameEdge(const RvoElementItemParams& a, const RvoElementItemParams& b, z6
            shared > std::min(a.Dimension.x, b.Dimension.x) / 2;
 }
 
-bool areSame(const RvoElementItem& a, const RvoElementItem& b) {
+// The height map may have been laid on one of them before the other was found.
+bool areSame(const RvoElementItem& a, const RvoElementItem& b, const Items<RvoElementItem*>& both) {
     if (!areSought(a.block, b.block) || !a.links.Surface) return false;
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(a.links.Surface, a.block.SensorIndex);
     const z64f pixel = std::min(scale.x, scale.y);
-    return a.block.Command == RvoCommand_PlaneDetect ? isSameFace(a.block, b.block, pixel)
-           : a.block.Command == RvoCommand_LineEdge  ? isSameEdge(a.block, b.block, pixel)
-                                                     : false;
+    if (a.block.Command == RvoCommand_LineEdge) return isSameEdge(a.block, b.block, pixel);
+    if (a.block.Command != RvoCommand_PlaneDetect) return false;
+    RvoElementItemParams first = a.block, second = b.block;
+    first.Coordinate = placeAmong(a, both), second.Coordinate = placeAmong(b, both);
+    return isSameFace(first, second, pixel);
 }
 
 }
@@ -52,5 +56,5 @@ bool areSame(const RvoElementItem& a, const RvoElementItem& b) {
 bool comparesSame(const RvoElemFeature& feature) {
     const Items<RvoElementItem*> items = referencesOf(feature);
     return items.count == 2 && items[0] && items[1] && items[0] != items[1] && isMeasured(items[0]) &&
-           isMeasured(items[1]) && areSame(*items[0], *items[1]);
+           isMeasured(items[1]) && areSame(*items[0], *items[1], items);
 }
