@@ -23,7 +23,7 @@ int main() {
     const RvoCoordinate face = foundAt(job, 0);
     double lowest = 1000, narrowest = 1000;
     // From where the bead begins to where it ends: a cut without glue gives 0. Each is five columns wide, as
-    // a shadow may hide the glue in some of them.
+    // a shadow may hide the glue in some of them: shorter breaks don't show.
     constexpr int cut = 5;
     for (int begin = 0; begin + cut <= scan.columns; ++begin) {
         double highest = 0;
